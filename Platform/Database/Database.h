@@ -1,0 +1,173 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <unordered_map>
+#include <vector>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace platform {
+
+/// SQLite's own words and result code.
+class DatabaseError : public std::runtime_error {
+public:
+    DatabaseError(int code, const std::string& message) : std::runtime_error(message), code_(code) {}
+
+    int code() const { return code_; } // the primary result code
+    bool isBusy() const;
+
+private:
+    int code_;
+};
+
+class Database;
+
+/// One use of a prepared statement: bind, step through the rows, read their columns. The end of its scope resets the
+/// statement, on every way out, so that no read transaction stays open behind it. Parameters count from 1, columns from
+/// 0. Every failure throws `DatabaseError`.
+class Query {
+public:
+    Query(Query&&) noexcept;
+    Query& operator=(Query&&) = delete;
+    ~Query();
+
+    Query& bind(int parameter, std::int64_t value);
+    Query& bind(int parameter, double value);
+    /// Text is copied; an empty text is bound as text, never as NULL.
+    Query& bind(int parameter, std::string_view value);
+    Query& bind(int parameter, const char* value) { return bind(parameter, std::string_view(value)); }
+    Query& bindBytes(int parameter, std::string_view value);
+    Query& bindNull(int parameter);
+    template <class Integer>
+    requires(std::is_integral_v<Integer> || std::is_enum_v<Integer>) Query& bind(
+        int parameter, Integer value) // unsigned 64-bit numbers by their bit pattern
+    {
+        return bind(parameter, static_cast<std::int64_t>(value));
+    }
+    template <class Value>
+    Query& bind(int parameter, const std::optional<Value>& value)
+    {
+        return value ? bind(parameter, *value) : bindNull(parameter);
+    }
+    /// Binds parameters 1, 2, … in turn.
+    template <class... Values>
+    Query& with(const Values&... values)
+    {
+        int parameter = 0;
+        (bind(++parameter, values), ...);
+        return *this;
+    }
+
+    /// True on a row, false after the last one.
+    bool step();
+    /// Steps to the end; for statements whose rows nobody wants.
+    void run();
+    /// Ready for the next values; bound ones are cleared.
+    Query& again();
+
+    bool isNull(int column) const;
+    std::int64_t integer(int column) const;
+    double real(int column) const;
+    /// The column's bytes, valid until the next step; "" for NULL.
+    std::string_view text(int column) const;
+    std::string string(int column) const { return std::string(text(column)); }
+    std::optional<std::int64_t> optionalInteger(int column) const;
+    std::optional<double> optionalReal(int column) const;
+    std::optional<std::string> optionalText(int column) const;
+
+    sqlite3_stmt* handle() const { return statement_; }
+
+private:
+    friend class Database;
+    Query(Database& database, std::string_view sql, sqlite3_stmt* statement);
+
+    Database* database_;
+    std::string_view sql_; // the cache's own copy
+    sqlite3_stmt* statement_;
+};
+
+/// One connection to a SQLite file, with its prepared statements. It has no lock: its owner sees to it that one thread
+/// at a time uses it.
+class Database {
+public:
+    enum class Access { readWrite, readOnly };
+
+    /// Opens the file; `readWrite` creates it where it is missing. ":memory:" is a database of its own.
+    Database(const std::string& path, Access access, int busyMilliseconds);
+    ~Database();
+    Database(const Database&) = delete;
+    Database& operator=(const Database&) = delete;
+
+    /// Runs the pragmas that a writable store begins with: incremental auto-vacuum, write-ahead log, normal
+    /// synchronisation and a log of at most 8 MiB. Several processes may open a new file at once: while one of them has
+    /// it, this tries again, for as long as the busy time-out.
+    void configureStore();
+
+    /// A use of the statement for exactly this text, prepared once and kept.
+    Query query(std::string_view sql);
+    /// Runs one or more statements that need no values.
+    void execute(const std::string& sql);
+
+    /// The first column of the first row, where there is one.
+    std::optional<std::int64_t> integer(std::string_view sql);
+    std::optional<std::string> text(std::string_view sql);
+
+    std::int64_t lastInsertedRow() const;
+    std::int64_t changes() const;
+    std::int64_t totalChanges() const;
+    bool isInTransaction() const;
+    bool isReadOnly() const;
+
+    /// Called after every rollback, so that what was cached inside the transaction can be dropped.
+    void onRollback(std::function<void()> action) { rollbackActions_.push_back(std::move(action)); }
+
+    /// Drops the kept statements; a schema change by VACUUM or ALTER needs none in use.
+    void forgetStatements();
+
+    sqlite3* handle() const { return handle_; }
+    [[noreturn]] void fail() const; // with the connection's last error
+
+private:
+    friend class Query;
+    friend class Transaction;
+    struct TextHash {
+        using is_transparent = void;
+        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    };
+
+    sqlite3_stmt* prepare(std::string_view sql) const;
+    void giveBack(std::string_view sql, sqlite3_stmt* statement) noexcept;
+    void rolledBack();
+
+    sqlite3* handle_ = nullptr;
+    int busyMilliseconds_;
+    std::unordered_map<std::string, std::vector<sqlite3_stmt*>, TextHash, std::equal_to<>> idle_;
+    std::vector<std::function<void()>> rollbackActions_;
+};
+
+/// A transaction as a scope: what is not committed by its end is rolled back.
+class Transaction {
+public:
+    enum class Kind { deferred, immediate };
+
+    explicit Transaction(Database& database, Kind kind = Kind::immediate);
+    ~Transaction();
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+
+    void commit();
+    void rollBack() noexcept;
+
+private:
+    Database* database_; // null once it has ended
+};
+
+} // namespace platform

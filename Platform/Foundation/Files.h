@@ -1,0 +1,107 @@
+#pragma once
+
+#include "Platform/Foundation/SystemError.h"
+#include "Platform/Foundation/Time.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace platform {
+
+/// What `lstat` says of an item; links are not followed.
+struct FileInfo {
+    enum class Kind { file, folder, link, other };
+
+    Kind kind = Kind::other;
+    std::uint64_t device = 0;
+    std::uint64_t inode = 0;
+    std::uint64_t links = 0;
+    std::int64_t size = 0;
+    std::int64_t modifiedNanoseconds = 0; // since 1970
+    std::int64_t changedNanoseconds = 0;
+    std::uint32_t mode = 0; // permission bits
+    std::uint32_t owner = 0;
+
+    friend bool operator==(const FileInfo&, const FileInfo&) = default;
+};
+
+/// An open descriptor, closed at the end of its scope.
+class Descriptor {
+public:
+    Descriptor() = default;
+    explicit Descriptor(int number) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(other.release()) {}
+    Descriptor& operator=(Descriptor&& other) noexcept;
+    ~Descriptor() { close(); }
+
+    int get() const { return number_; }
+    explicit operator bool() const { return number_ >= 0; }
+    int release() { return std::exchange(number_, -1); }
+    void close();
+
+private:
+    int number_ = -1;
+};
+
+/// The user's files as the operating system shows them. What can fail throws `SystemError`, unless it says otherwise.
+namespace files {
+
+/// Nothing where the item cannot be read; `error` then holds the error number (ENOENT and ENOTDIR: there is none).
+std::optional<FileInfo> info(const std::string& path, int* error = nullptr);
+/// Follows links.
+bool exists(const std::string& path);
+bool isFolder(const std::string& path);
+
+/// The whole file. More than `limit` bytes is an error (EFBIG).
+std::string read(const std::string& path, std::uint64_t limit = 1ull << 30);
+/// Readers see the old content or the new, never a part; the new one is on disk when this returns. The file keeps its
+/// permissions; a new one gets `mode`.
+void writeAtomically(const std::string& path, std::string_view bytes, std::uint32_t mode = 0644);
+
+/// Creates the folder and those above it; an existing folder is no error.
+void createFolders(const std::string& path, std::uint32_t mode = 0755);
+/// Names, without "." and "..", in no order.
+std::vector<std::string> contents(const std::string& folder);
+/// The item with all it holds. Links are removed, not followed; a missing item is no error.
+void remove(const std::string& path);
+void move(const std::string& from, const std::string& to);
+std::string linkTarget(const std::string& path);
+
+/// What tells a live item from every other that has been at any path of its device: unlike an inode it is never used
+/// again. The event stream reports the same number. Nothing where the item cannot be read.
+std::optional<std::uint64_t> identity(const std::string& path);
+/// The same number made of a kernel file handle (`file_handle.f_handle`, its type and the inode it stands for, where
+/// known).
+std::uint64_t identityOfHandle(int type, std::string_view handle);
+
+/// Extended attributes by their own names ("com.apple.…"); the prefix that Linux demands, and the attributes that it
+/// refuses on links, stay inside. Links are not followed. Nothing: no such attribute, with ENODATA in `error`.
+std::optional<std::string> attribute(const std::string& path, const std::string& name, int* error = nullptr);
+void setAttribute(const std::string& path, const std::string& name, std::string_view value);
+void removeAttribute(const std::string& path, const std::string& name);
+std::vector<std::string> attributeNames(const std::string& path);
+
+/// The flags that Linux does not keep, as the layer keeps them for it.
+enum Flags : std::uint32_t { hiddenFlag = 0x8000, datalessFlag = 0x40000000 };
+std::uint32_t flags(const std::string& path);
+void setFlags(const std::string& path, std::uint32_t flags);
+
+} // namespace files
+
+/// Where the user's own files belong (XDG). Each is created on demand by whoever writes into it.
+namespace folders {
+
+std::string home();
+std::string applicationSupport(); // XDG_DATA_HOME
+std::string caches();             // XDG_CACHE_HOME
+std::string preferences();        // XDG_CONFIG_HOME
+std::string runtime();            // XDG_RUNTIME_DIR, or a folder of the user's own; created with mode 0700
+std::string temporary();          // TMPDIR
+
+} // namespace folders
+} // namespace platform

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+/// What a child process left: a child ended by a signal reports the signal's number as its exit code.
+struct ProcessResult {
+    std::int32_t exitCode = 0;
+    std::string output;
+    std::string errors;
+};
+
+/// The child ended, but something still held its output open.
+class OutputUnfinished : public std::runtime_error {
+public:
+    explicit OutputUnfinished(std::int32_t exitCode);
+    const std::int32_t exitCode;
+};
+
+struct ProcessOptions {
+    std::map<std::string, std::string> environment; // added to the inherited one
+    std::string folder;                             // empty: inherited
+    std::string threadName = "pipe reader";
+};
+
+/// Runs a program without a shell, its input empty, both outputs drained while it runs, and answers when it has ended.
+/// A child that overruns `timeout` seconds is terminated, then killed: nothing. What cannot be started throws
+/// `SystemError`. Blocks for at most `timeout` + 5 s.
+std::optional<ProcessResult> runProcess(const std::string& program, const std::vector<std::string>& arguments,
+    double timeout, const ProcessOptions& options = {});
+
+} // namespace platform

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cmath>
+#include <compare>
+#include <cstdint>
+#include <functional>
+
+namespace platform {
+
+/// A point in time: seconds since 1970, on the wall clock.
+struct Time {
+    double seconds = 0;
+
+    static Time now();
+
+    /// The whole second at or before this time, kept within 64 bits.
+    std::int64_t floorSeconds() const
+    {
+        const double floor = std::floor(seconds);
+        if (!(floor > -9.2e18))
+            return floor < 0 ? INT64_MIN : 0;
+        return floor < 9.2e18 ? static_cast<std::int64_t>(floor) : INT64_MAX;
+    }
+
+    friend auto operator<=>(const Time&, const Time&) = default;
+    friend Time operator+(Time time, double interval) { return {time.seconds + interval}; }
+    friend Time operator-(Time time, double interval) { return {time.seconds - interval}; }
+    friend double operator-(Time later, Time earlier) { return later.seconds - earlier.seconds; }
+};
+
+/// Where a component reads the time, so that tests can give it another clock.
+using Clock = std::function<Time()>;
+
+} // namespace platform

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Threads/Executor.h"
+
+#include <memory>
+#include <string>
+
+namespace platform {
+
+/// Actions of one queue run one at a time, in their order, on a thread that the queue keeps while it has work.
+/// Its destructor waits for the action that is running and for those already posted; delayed ones that are not due are
+/// dropped. It must not be destroyed by an action of its own.
+class SerialQueue final : public Executor {
+public:
+    explicit SerialQueue(std::string label, Quality quality = Quality::standard);
+    ~SerialQueue() override;
+    SerialQueue(const SerialQueue&) = delete;
+    SerialQueue& operator=(const SerialQueue&) = delete;
+
+    void post(Action action) override;
+    void postAfter(double seconds, Action action, double leeway = 0) override;
+
+    /// Runs `action` after all that was posted before and returns when it has run. Never called from the queue itself.
+    void run(const Action& action);
+
+    const std::string& label() const;
+    Quality quality() const;
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+} // namespace platform

@@ -1,0 +1,58 @@
+#include "Platform/Database/Database.h"
+
+#include <gtest/gtest.h>
+
+using namespace platform;
+
+namespace {
+
+struct DatabaseTest : testing::Test {
+    Database database{":memory:", Database::Access::readWrite, 100};
+    DatabaseTest() { database.execute("CREATE TABLE t(a, b)"); }
+};
+
+TEST_F(DatabaseTest, AStatementLeftOnItsRowIsResetAtTheEndOfItsScope)
+{
+    database.execute("INSERT INTO t VALUES (1, 'x'), (2, NULL)");
+    {
+        Query rows = database.query("SELECT a, b FROM t ORDER BY a");
+        ASSERT_TRUE(rows.step());
+        EXPECT_EQ(rows.integer(0), 1);
+        EXPECT_EQ(rows.text(1), "x");
+        Query same = database.query("SELECT a, b FROM t ORDER BY a"); // a second use beside the first
+        ASSERT_TRUE(same.step() && same.step());
+        EXPECT_EQ(same.optionalText(1), std::nullopt);
+    }
+    EXPECT_NO_THROW(database.execute("VACUUM")); // fails while any statement is in progress
+}
+
+TEST_F(DatabaseTest, ATransactionThatIsNotCommittedLeavesNothingAndTellsItsOwner)
+{
+    int told = 0;
+    database.onRollback([&] { ++told; });
+    {
+        Transaction transaction(database);
+        database.query("INSERT INTO t VALUES (?, ?)").with(1, "").run();
+    }
+    EXPECT_EQ(database.integer("SELECT count(*) FROM t"), 0);
+    EXPECT_EQ(told, 1);
+    {
+        Transaction transaction(database);
+        database.query("INSERT INTO t VALUES (?, ?)").with(std::optional<int>(), "").run();
+        transaction.commit();
+    }
+    EXPECT_EQ(database.integer("SELECT count(*) FROM t WHERE a IS NULL AND b = ''"), 1);
+    EXPECT_EQ(told, 1);
+}
+
+TEST_F(DatabaseTest, FailuresCarryWhatSQLiteSays)
+{
+    try {
+        database.query("SELECT missing FROM t");
+        FAIL();
+    } catch (const DatabaseError& error) {
+        EXPECT_STREQ(error.what(), "no such column: missing");
+    }
+}
+
+} // namespace

@@ -1,0 +1,3 @@
+#include "Platform/Threads/Executor.h"
+
+#include <gtest/gtest.h>
