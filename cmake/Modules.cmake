@@ -14,9 +14,8 @@ endfunction()
 # corvane_library(NAME LIBRARY...): the folder's sources as a static library, with what it needs.
 function(corvane_library name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
-    if(NOT sources) # headers only
+    if(NOT sources) # headers only: no library, so that folders may need each other's values in circles
         add_library(${name} INTERFACE)
-        target_link_libraries(${name} INTERFACE ${ARGN})
         return()
     endif()
     add_library(${name} STATIC ${sources})
