@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// The event IDs above `lowerExclusive` up to `upperInclusive`.
+struct EventRange {
+    /// Where a range ends that has no upper end yet.
+    static constexpr std::uint64_t open = std::numeric_limits<std::uint64_t>::max();
+
+    std::uint64_t lowerExclusive = 0;
+    std::uint64_t upperInclusive = 0;
+
+    bool isEmpty() const { return lowerExclusive >= upperInclusive; }
+    bool contains(std::uint64_t id) const { return lowerExclusive < id && id <= upperInclusive; }
+    bool overlaps(const EventRange& other) const
+    {
+        return other.lowerExclusive < upperInclusive && lowerExclusive < other.upperInclusive;
+    }
+    /// "(10, 20]"
+    std::string description() const;
+
+    friend bool operator==(const EventRange&, const EventRange&) = default;
+};
+
+/// What is left of `ranges` without `removed`: a range that holds it splits in two. Their order stays, nothing is
+/// merged.
+std::vector<EventRange> subtractRange(const std::vector<EventRange>& ranges, const EventRange& removed);
+
+} // namespace corvane
+
+template <>
+struct std::hash<corvane::EventRange> {
+    std::size_t operator()(const corvane::EventRange& range) const noexcept
+    {
+        return std::hash<std::uint64_t>()(range.lowerExclusive * 31 + range.upperInclusive);
+    }
+};
