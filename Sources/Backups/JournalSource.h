@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Sources/Backups/ChangeEvent.h"
+#include "Sources/Journal/EventRange.h"
+#include "Sources/Journal/JournalCoverage.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// How the change indexer reads the journal. A path stands for itself and all below it. Reads that fail throw.
+class JournalSource {
+public:
+    struct CoveredEvents {
+        std::vector<ChangeEvent> events;
+        std::uint64_t head = 0; // the highest ID up to which nothing is missing
+
+        friend bool operator==(const CoveredEvents&, const CoveredEvents&) = default;
+    };
+
+    virtual ~JournalSource() = default;
+
+    /// The events with IDs above `lowerExclusive`, up to `upperInclusive`.
+    virtual std::vector<ChangeEvent> events(
+        const std::string& path, std::uint64_t lowerExclusive, std::uint64_t upperInclusive) = 0;
+
+    virtual std::vector<JournalCoverage> coverageRows() = 0;
+
+    /// What the event service lost for good, as far as it concerns this event store (nothing: any). Never fails.
+    virtual std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) = 0;
+
+    /// The events above `lowerExclusive` for as long as this event store's coverage of the path has no gap; nothing
+    /// where it does not even begin there. Events and head fit each other, whatever is pruned meanwhile.
+    virtual std::optional<CoveredEvents> coveredEvents(
+        const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID);
+};
+
+} // namespace corvane

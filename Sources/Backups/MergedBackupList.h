@@ -1,0 +1,90 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Sources/Backups/DestinationTags.h"
+#include "Sources/Backups/TMDestination.h"
+#include "Sources/Base/RawText.h"
+#include "Sources/Index/EpochKey.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace corvane {
+
+class ChangeIndexStore;
+
+/// The backups of all destinations in one list, in the order of time. Where a destination's own list can't be trusted
+/// (it went missing, lists nothing, or is held), the backups last accepted for it stand in: held points.
+struct MergedBackupList {
+    struct Point {
+        platform::Time date;
+        std::string destinationID;
+        bool held = false;
+
+        std::int64_t key() const { return epochKey(date); }
+        friend bool operator==(const Point&, const Point&) = default;
+    };
+
+    enum class State {
+        moving,    // lists a backup newer than the last accepted one
+        notMoving, // lists none newer
+        empty,     // lists no backups
+        missing,   // known, but gone from the preferences
+        removed,   // missing for `removalGrace`
+        added,     // not known before
+    };
+    friend constexpr auto rawTexts(State)
+    {
+        return std::to_array<std::string_view>({"moving", "notMoving", "empty", "missing", "removed", "added"});
+    }
+
+    struct Destination {
+        std::string id;
+        State state = State::added;
+        bool held = false;
+        std::int64_t count = 0; // points before merging
+        std::optional<std::string> volumeName;
+        std::vector<platform::Time> currentDates; // as the preferences list them now
+        std::vector<std::int64_t> heldKeys;       // the accepted ones
+        std::optional<platform::Time> heldSince;
+
+        friend bool operator==(const Destination&, const Destination&) = default;
+    };
+
+    static constexpr double removalGrace = 86400;
+
+    std::vector<Point> points;
+    std::vector<Destination> destinations;
+    std::int64_t destinationCount = 0;
+    bool isMerged = false;
+    bool hasTags = false;
+
+    friend bool operator==(const MergedBackupList&, const MergedBackupList&) = default;
+
+    /// Without tags and with backups on one destination alone, that destination's list stands as it is.
+    static MergedBackupList build(
+        const std::vector<TMDestination>& destinations, const std::optional<DestinationTags>& tags, platform::Time now);
+
+    /// This list built again, with these tags, from the destinations that the preferences still have.
+    MergedBackupList presentDestinations(const std::optional<DestinationTags>& tags, platform::Time now) const;
+
+    static std::vector<platform::Time> dates(const std::vector<Point>& points);
+    static std::vector<std::int64_t> keys(const std::vector<Point>& points);
+
+    /// One phrase a destination. Two lists with the same summary need no new indexing run. Nothing without tags.
+    std::optional<std::string> destinationSummary() const;
+
+    /// The destination of the backup with this key, or of one within 2 s of it.
+    std::optional<std::string> destinationOf(std::int64_t key) const;
+
+    /// Whether the destination left the preferences for good. Never true of a list without tags.
+    bool isForgotten(const std::string& destinationID) const;
+
+    /// Four hexadecimal digits that name a destination in the log in place of its identifier.
+    static std::string shortTag(std::string_view text);
+};
+
+} // namespace corvane

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+namespace corvane {
+
+struct StatTime {
+    /// A file time as one count of nanoseconds, kept within 64 bits. `nanoseconds` may be negative or above a second.
+    static std::int64_t nanoseconds(std::int64_t seconds, std::int64_t nanoseconds);
+};
+
+} // namespace corvane

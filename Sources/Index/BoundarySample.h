@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+
+#include <cstdint>
+#include <string>
+
+namespace corvane {
+
+/// Where the event stream stood at one moment.
+struct BoundarySample {
+    platform::Time at;
+    std::uint64_t eventID = 0;
+    std::string storeUUID;
+    bool backupRunning = false;
+
+    friend bool operator==(const BoundarySample&, const BoundarySample&) = default;
+};
+
+} // namespace corvane

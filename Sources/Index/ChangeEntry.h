@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Sources/Base/OptionSet.h"
+#include "Sources/Base/RawText.h"
+#include "Sources/Index/ItemState.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace corvane {
+
+/// What an item's state in a backup rests on.
+enum class StateBasis { live, memory, backup, compare, flags, assumed, placeholder };
+
+constexpr auto rawTexts(StateBasis)
+{
+    return std::to_array<std::string_view>({"live", "memory", "backup", "compare", "flags", "assumed", "placeholder"});
+}
+
+/// Whether somebody saw the state, rather than concluded it.
+constexpr bool isObserved(StateBasis basis)
+{
+    return basis == StateBasis::live || basis == StateBasis::memory || basis == StateBasis::backup ||
+           basis == StateBasis::compare;
+}
+
+/// One changed path of a change set.
+struct ChangeEntry {
+    enum class Change { added, removed, modified, metadata };
+    friend constexpr auto rawTexts(Change)
+    {
+        return std::to_array<std::string_view>({"added", "removed", "modified", "metadata"});
+    }
+
+    /// Where the entry comes from. The numbers are stored and tested in SQL.
+    enum class Evidence : std::int64_t {
+        none = 0,
+        journal = 1,       // built from the path's events
+        rescan = 2,        // found while listing a folder that the journal marked for it
+        compare = 4,       // from the system's comparison of the two backups
+        rename = 8,        // the path's events include a rename
+        nearBoundary = 16, // an event of the path lies where a backup's boundary is only estimated
+        merged = 32,       // combined from entries of consecutive sets
+        scan = 64,         // found by listing both backups
+        wholeItem = 128,   // scan only: stands for the whole item with all it holds
+        unitContents = 256 // scan only: inside a unit; readers leave it out unless they ask for it
+    };
+    friend constexpr bool isOptionSet(Evidence) { return true; }
+
+    std::string path;
+    Change change = Change::modified;
+    bool isDirectory = false;
+    bool isUnit = false; // a package, counted as one item
+    std::optional<ItemState> olderState;
+    std::optional<ItemState> newerState;
+    std::optional<StateBasis> olderBasis;
+    std::optional<StateBasis> newerBasis;
+    bool certain = false;
+    Evidence evidence = Evidence::none;
+    std::optional<std::string> movedFrom;
+
+    ChangeEntry() = default;
+    /// A basis without its state is dropped. An entry is certain, unless told otherwise, when both states were
+    /// observed.
+    ChangeEntry(std::string path, Change change, bool isDirectory, bool isUnit, std::optional<ItemState> olderState,
+        std::optional<ItemState> newerState, std::optional<StateBasis> olderBasis, std::optional<StateBasis> newerBasis,
+        std::optional<bool> certain = std::nullopt, Evidence evidence = Evidence::none,
+        std::optional<std::string> movedFrom = std::nullopt);
+
+    /// The newer state if it was observed.
+    std::optional<ItemState> knownNewerState() const;
+
+    friend bool operator==(const ChangeEntry&, const ChangeEntry&) = default;
+};
+
+} // namespace corvane
+
+template <>
+struct std::hash<corvane::ChangeEntry> {
+    std::size_t operator()(const corvane::ChangeEntry& entry) const noexcept;
+};
