@@ -52,7 +52,6 @@ public:
     class Texts;
 
 private:
-    friend struct PathTreeTest;
     struct TextHash {
         using is_transparent = void;
         std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
