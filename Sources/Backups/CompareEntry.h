@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Base/RawText.h"
+#include "Sources/Base/CaseNames.h"
 
 #include <cstdint>
 #include <optional>
@@ -12,7 +12,7 @@ namespace corvane {
 /// One item of the backup service's own comparison of two backups.
 struct CompareEntry {
     enum class Change { added, removed, changed };
-    friend constexpr auto rawTexts(Change) { return std::to_array<std::string_view>({"added", "removed", "changed"}); }
+    friend constexpr auto caseNames(Change) { return std::to_array<std::string_view>({"added", "removed", "changed"}); }
 
     Change change = Change::changed;
     std::string path;                     // on this computer, normalised

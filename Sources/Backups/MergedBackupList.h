@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/DestinationTags.h"
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Base/RawText.h"
+#include "Sources/Base/CaseNames.h"
 #include "Sources/Index/EpochKey.h"
 
 #include <cstdint>
@@ -36,7 +36,7 @@ struct MergedBackupList {
         removed,   // missing for `removalGrace`
         added,     // not known before
     };
-    friend constexpr auto rawTexts(State)
+    friend constexpr auto caseNames(State)
     {
         return std::to_array<std::string_view>({"moving", "notMoving", "empty", "missing", "removed", "added"});
     }

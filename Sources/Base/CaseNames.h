@@ -29,4 +29,14 @@ constexpr std::optional<Case> caseNamed(std::string_view name)
     return std::nullopt;
 }
 
+/// Every case, in its order.
+template <class Case>
+constexpr auto allCases()
+{
+    std::array<Case, caseNames(Case{}).size()> cases{};
+    for (std::size_t index = 0; index < cases.size(); ++index)
+        cases[index] = static_cast<Case>(index);
+    return cases;
+}
+
 } // namespace corvane

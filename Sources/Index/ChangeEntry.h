@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Sources/Base/CaseNames.h"
 #include "Sources/Base/OptionSet.h"
-#include "Sources/Base/RawText.h"
 #include "Sources/Index/ItemState.h"
 
 #include <cstddef>
@@ -15,7 +15,7 @@ namespace corvane {
 /// What an item's state in a backup rests on.
 enum class StateBasis { live, memory, backup, compare, flags, assumed, placeholder };
 
-constexpr auto rawTexts(StateBasis)
+constexpr auto caseNames(StateBasis)
 {
     return std::to_array<std::string_view>({"live", "memory", "backup", "compare", "flags", "assumed", "placeholder"});
 }
@@ -30,7 +30,7 @@ constexpr bool isObserved(StateBasis basis)
 /// One changed path of a change set.
 struct ChangeEntry {
     enum class Change { added, removed, modified, metadata };
-    friend constexpr auto rawTexts(Change)
+    friend constexpr auto caseNames(Change)
     {
         return std::to_array<std::string_view>({"added", "removed", "modified", "metadata"});
     }

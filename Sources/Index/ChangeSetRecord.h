@@ -2,7 +2,7 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/BackupPoint.h"
-#include "Sources/Base/RawText.h"
+#include "Sources/Base/CaseNames.h"
 
 #include <cstdint>
 #include <optional>
@@ -15,26 +15,26 @@ namespace corvane {
 /// stored.
 struct ChangeSetRecord {
     enum class Method { journal, compare, scan };
-    friend constexpr auto rawTexts(Method) { return std::to_array<std::string_view>({"journal", "compare", "scan"}); }
+    friend constexpr auto caseNames(Method) { return std::to_array<std::string_view>({"journal", "compare", "scan"}); }
 
     enum class Status { complete, pending, needsFallback, failed }; // pending: its entries are still being saved
-    friend constexpr auto rawTexts(Status)
+    friend constexpr auto caseNames(Status)
     {
         return std::to_array<std::string_view>({"complete", "pending", "needsFallback", "failed"});
     }
 
     /// How the listing of folders went that the journal marked for it.
     enum class Rescan { current, historical, truncated, none };
-    friend constexpr auto rawTexts(Rescan)
+    friend constexpr auto caseNames(Rescan)
     {
         return std::to_array<std::string_view>({"current", "historical", "truncated", "none"});
     }
 
     enum class Boundary { exact, estimated };
-    friend constexpr auto rawTexts(Boundary) { return std::to_array<std::string_view>({"exact", "estimated"}); }
+    friend constexpr auto caseNames(Boundary) { return std::to_array<std::string_view>({"exact", "estimated"}); }
 
     enum class Trust { exact, estimatedBoundary, incomplete };
-    friend constexpr auto rawTexts(Trust)
+    friend constexpr auto caseNames(Trust)
     {
         return std::to_array<std::string_view>({"exact", "estimatedBoundary", "incomplete"});
     }

@@ -1,35 +1,54 @@
 #pragma once
 
-#include <compare>
+#include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <limits>
 #include <string>
+#include <vector>
 
 namespace corvane {
 
-/// Event IDs above `lowerExclusive`, up to `upperInclusive`; empty where the bounds are equal or crossed.
+/// The event IDs above `lowerExclusive` up to `upperInclusive`.
 struct EventRange {
+    /// Where a range ends that has no upper end yet.
+    static constexpr std::uint64_t open = std::numeric_limits<std::uint64_t>::max();
+
     std::uint64_t lowerExclusive = 0;
     std::uint64_t upperInclusive = 0;
 
     bool isEmpty() const { return lowerExclusive >= upperInclusive; }
-    bool contains(std::uint64_t eventID) const { return lowerExclusive < eventID && eventID <= upperInclusive; }
-    /// "(12, 40]"
-    std::string description() const
+    bool contains(std::uint64_t id) const { return lowerExclusive < id && id <= upperInclusive; }
+    bool overlaps(const EventRange& other) const
     {
-        return "(" + std::to_string(lowerExclusive) + ", " + std::to_string(upperInclusive) + "]";
+        return other.lowerExclusive < upperInclusive && lowerExclusive < other.upperInclusive;
     }
+    /// "(10, 20]"
+    std::string description() const;
 
-    friend auto operator<=>(const EventRange&, const EventRange&) = default;
+    friend bool operator==(const EventRange&, const EventRange&) = default;
 };
 
-/// Event IDs from `lower` to `upper`, both included.
+/// The event IDs from `lower` to `upper`, both included.
 struct ClosedEventRange {
     std::uint64_t lower = 0;
     std::uint64_t upper = 0;
 
-    bool contains(std::uint64_t eventID) const { return lower <= eventID && eventID <= upper; }
+    bool contains(std::uint64_t id) const { return lower <= id && id <= upper; }
 
-    friend auto operator<=>(const ClosedEventRange&, const ClosedEventRange&) = default;
+    friend bool operator==(const ClosedEventRange&, const ClosedEventRange&) = default;
 };
 
+/// What is left of `ranges` without `removed`: a range that holds it splits in two. Their order stays, nothing is
+/// merged.
+std::vector<EventRange> subtractRange(const std::vector<EventRange>& ranges, const EventRange& removed);
+
 } // namespace corvane
+
+template <>
+struct std::hash<corvane::EventRange> {
+    std::size_t operator()(const corvane::EventRange& range) const noexcept
+    {
+        return std::hash<std::uint64_t>()(range.lowerExclusive * 31 + range.upperInclusive);
+    }
+};

@@ -3,23 +3,28 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace corvane {
 
-/// The journal holds every event below `scope` with an ID above `fromID`, up to `toID`.
+/// The journal holds every event under `scope` above `fromID` up to `toID`.
 struct JournalCoverage {
-    std::string scope; // normalised; "/" is the whole volume
+    std::string scope; // "/" or a normalised path
     std::uint64_t fromID = 0;
     std::uint64_t toID = 0;
     std::optional<std::string> storeUUID; // the event store that the IDs belong to
 
     friend bool operator==(const JournalCoverage&, const JournalCoverage&) = default;
-
-    /// The highest ID up to which rows that hold for `path` reach from `from` without a gap; nothing where `from` is
-    /// not covered at all. Rows of other event stores are the caller's to leave out.
-    static std::optional<std::uint64_t> head(
-        const std::vector<JournalCoverage>& rows, const std::string& path, std::uint64_t from);
 };
+
+/// How far the coverage of `path` reaches without a break from the ID `from`; nothing where `from` itself is not
+/// covered. The rows of every event store count: callers that want one store's select them first.
+std::optional<std::uint64_t> coverageForPath(
+    const std::vector<JournalCoverage>& rows, std::string_view path, std::uint64_t from);
+
+/// Whether `path` is covered without a break above `lowerExclusive` up to `upperInclusive`.
+bool isWindowCovered(const std::vector<JournalCoverage>& rows, std::string_view path, std::uint64_t lowerExclusive,
+    std::uint64_t upperInclusive);
 
 } // namespace corvane
