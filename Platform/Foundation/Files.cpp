@@ -1,0 +1,260 @@
+#include "Platform/Foundation/Files.h"
+
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <memory>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+Descriptor& Descriptor::operator=(Descriptor&& other) noexcept
+{
+    if (this != &other) {
+        close();
+        number_ = other.release();
+    }
+    return *this;
+}
+
+void Descriptor::close()
+{
+    if (number_ >= 0)
+        ::close(release());
+}
+
+namespace files {
+namespace {
+
+[[noreturn]] void fail(const char* action, const std::string& path, int number = errno)
+{
+    throw SystemError(number, concat("cannot ", action, " ", path));
+}
+
+std::int64_t nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
+
+FileInfo::Kind kind(mode_t mode)
+{
+    switch (mode & S_IFMT) {
+    case S_IFREG: return FileInfo::Kind::file;
+    case S_IFDIR: return FileInfo::Kind::folder;
+    case S_IFLNK: return FileInfo::Kind::link;
+    default: return FileInfo::Kind::other;
+    }
+}
+
+Descriptor openFile(const std::string& path, int flags)
+{
+    int number = -1;
+    do {
+        number = ::open(path.c_str(), flags | O_CLOEXEC);
+    } while (number < 0 && errno == EINTR);
+    if (number < 0)
+        fail("open", path);
+    return Descriptor(number);
+}
+
+void writeAll(int descriptor, std::string_view bytes, const std::string& path)
+{
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR)
+            fail("write", path);
+        bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(written, 0)));
+    }
+}
+
+/// A new file beside its later place, removed again unless it got there.
+class ReplacementFile {
+public:
+    explicit ReplacementFile(const std::string& target)
+        : target_(target), path_(paths::append(paths::parent(target), ".quillmere-XXXXXX"))
+    {
+        file_ = Descriptor(::mkostemp(path_.data(), O_CLOEXEC));
+        if (!file_)
+            fail("write", target_);
+    }
+    ~ReplacementFile()
+    {
+        if (!path_.empty())
+            ::unlink(path_.c_str());
+    }
+    ReplacementFile(const ReplacementFile&) = delete;
+    ReplacementFile& operator=(const ReplacementFile&) = delete;
+
+    void fill(std::string_view bytes, std::uint32_t mode)
+    {
+        writeAll(file_.get(), bytes, target_);
+        if (::fchmod(file_.get(), mode) != 0 || ::fsync(file_.get()) != 0)
+            fail("write", target_);
+    }
+    void takeItsPlace()
+    {
+        if (::rename(path_.c_str(), target_.c_str()) != 0)
+            fail("replace", target_);
+        path_.clear();
+    }
+
+private:
+    std::string target_;
+    std::string path_;
+    Descriptor file_;
+};
+
+void syncFolder(const std::string& path)
+{
+    const Descriptor folder = openFile(path.empty() ? "." : path, O_RDONLY | O_DIRECTORY);
+    if (::fsync(folder.get()) != 0 && errno != EINVAL) // EINVAL: a file system that has nothing to sync
+        fail("write", path);
+}
+
+} // namespace
+
+std::optional<FileInfo> info(const std::string& path, int* error)
+{
+    struct stat status;
+    if (::lstat(path.c_str(), &status) != 0) {
+        if (error)
+            *error = errno;
+        return std::nullopt;
+    }
+    FileInfo info;
+    info.kind = kind(status.st_mode);
+    info.device = status.st_dev;
+    info.inode = status.st_ino;
+    info.links = status.st_nlink;
+    info.size = status.st_size;
+    info.modifiedNanoseconds = nanoseconds(status.st_mtim);
+    info.changedNanoseconds = nanoseconds(status.st_ctim);
+    info.mode = status.st_mode & 07777;
+    info.owner = status.st_uid;
+    return info;
+}
+
+bool exists(const std::string& path)
+{
+    struct stat status;
+    return ::stat(path.c_str(), &status) == 0;
+}
+
+bool isFolder(const std::string& path)
+{
+    struct stat status;
+    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+std::string read(const std::string& path, std::uint64_t limit)
+{
+    const Descriptor file = openFile(path, O_RDONLY);
+    struct stat status;
+    if (::fstat(file.get(), &status) != 0)
+        fail("read", path);
+    if (status.st_size > 0 && static_cast<std::uint64_t>(status.st_size) > limit)
+        fail("read", path, EFBIG);
+
+    // The size is only a first guess: a file may grow meanwhile, and some say nothing of theirs.
+    std::string bytes;
+    std::size_t length = 0;
+    bytes.resize(static_cast<std::size_t>(status.st_size) + 1);
+    for (;;) {
+        const ssize_t got = ::read(file.get(), bytes.data() + length, bytes.size() - length);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got < 0)
+            fail("read", path);
+        if (got == 0)
+            break;
+        length += static_cast<std::size_t>(got);
+        if (length > limit)
+            fail("read", path, EFBIG);
+        if (length == bytes.size())
+            bytes.resize(std::max<std::size_t>(length * 2, 65536));
+    }
+    bytes.resize(length);
+    return bytes;
+}
+
+void writeAtomically(const std::string& path, std::string_view bytes, std::uint32_t mode)
+{
+    const std::string target = paths::real(path).value_or(path); // a link stays, and what it leads to is replaced
+    const std::optional<FileInfo> old = info(target);
+    ReplacementFile replacement(target);
+    replacement.fill(bytes, old ? old->mode : mode);
+    replacement.takeItsPlace();
+    syncFolder(paths::parent(target));
+}
+
+void createFolders(const std::string& path, std::uint32_t mode)
+{
+    if (path.empty() || ::mkdir(path.c_str(), mode) == 0)
+        return;
+    int number = errno;
+    if (number == ENOENT && paths::parent(path) != path) {
+        createFolders(paths::parent(path), mode);
+        if (::mkdir(path.c_str(), mode) == 0)
+            return;
+        number = errno;
+    }
+    if (!isFolder(path))
+        fail("create folder", path, number);
+}
+
+std::vector<std::string> contents(const std::string& folder)
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> stream(::opendir(folder.c_str()), &::closedir);
+    if (!stream)
+        fail("list", folder);
+    std::vector<std::string> names;
+    for (;;) {
+        errno = 0;
+        const dirent* entry = ::readdir(stream.get());
+        if (!entry)
+            break;
+        const std::string_view name = entry->d_name;
+        if (name != "." && name != "..")
+            names.emplace_back(name);
+    }
+    if (errno != 0)
+        fail("list", folder);
+    return names;
+}
+
+void remove(const std::string& path)
+{
+    std::error_code error;
+    std::filesystem::remove_all(path, error);
+    if (error)
+        fail("remove", path, error.value());
+}
+
+void move(const std::string& from, const std::string& to)
+{
+    if (::rename(from.c_str(), to.c_str()) != 0)
+        fail("move", concat(from, " to ", to));
+}
+
+std::string linkTarget(const std::string& path)
+{
+    std::string target(256, '\0');
+    for (;;) {
+        const ssize_t length = ::readlink(path.c_str(), target.data(), target.size());
+        if (length < 0)
+            fail("read link", path);
+        if (static_cast<std::size_t>(length) < target.size()) {
+            target.resize(static_cast<std::size_t>(length));
+            return target;
+        }
+        target.resize(target.size() * 2);
+    }
+}
+
+} // namespace files
+} // namespace platform

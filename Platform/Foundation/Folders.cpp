@@ -1,0 +1,58 @@
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+
+#include <cstdlib>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace platform::folders {
+namespace {
+
+/// The folder that `variable` names, which counts only where it is absolute.
+std::string named(const char* variable)
+{
+    const char* value = std::getenv(variable);
+    return value && value[0] == '/' ? value : "";
+}
+
+std::string namedOr(const char* variable, const char* belowHome)
+{
+    std::string folder = named(variable);
+    return folder.empty() ? paths::append(home(), belowHome) : folder;
+}
+
+} // namespace
+
+std::string home()
+{
+    std::string folder = named("HOME");
+    if (!folder.empty())
+        return folder;
+    char buffer[16384];
+    passwd entry{};
+    passwd* found = nullptr;
+    if (getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) == 0 && found)
+        return found->pw_dir;
+    return "/";
+}
+
+std::string applicationSupport() { return namedOr("XDG_DATA_HOME", ".local/share"); }
+std::string caches() { return namedOr("XDG_CACHE_HOME", ".cache"); }
+std::string preferences() { return namedOr("XDG_CONFIG_HOME", ".config"); }
+
+std::string runtime()
+{
+    std::string folder = named("XDG_RUNTIME_DIR");
+    if (folder.empty())
+        folder = paths::append(caches(), "Quillmere/Runtime");
+    files::createFolders(folder, 0700);
+    return folder;
+}
+
+std::string temporary()
+{
+    std::string folder = named("TMPDIR");
+    return folder.empty() ? "/tmp" : folder;
+}
+
+} // namespace platform::folders

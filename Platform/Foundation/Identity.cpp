@@ -1,0 +1,54 @@
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Text.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#ifndef AT_HANDLE_FID
+#define AT_HANDLE_FID 0x200 // newer than this system's headers
+#endif
+
+namespace platform::files {
+namespace {
+
+struct HandleBuffer {
+    file_handle head;
+    char space[MAX_HANDLE_SZ];
+};
+
+} // namespace
+
+std::uint64_t identityOfHandle(int type, std::string_view handle)
+{
+    constexpr int inode32WithGeneration = 1;
+    if (type == inode32WithGeneration && handle.size() == 8) {
+        std::uint32_t parts[2];
+        std::memcpy(parts, handle.data(), sizeof parts);
+        return static_cast<std::uint64_t>(parts[1]) << 32 | parts[0];
+    }
+    return fnv1a64(concat(type, ":", handle));
+}
+
+std::optional<std::uint64_t> identity(const std::string& path)
+{
+    HandleBuffer buffer;
+    // File systems that cannot find a file by its handle still tell the handle to those who only compare it.
+    for (const int flags : {0, AT_HANDLE_FID}) {
+        int mount = 0;
+        buffer.head.handle_bytes = MAX_HANDLE_SZ;
+        if (::name_to_handle_at(AT_FDCWD, path.c_str(), &buffer.head, &mount, flags) == 0) {
+            const char* bytes = reinterpret_cast<const char*>(buffer.head.f_handle);
+            return identityOfHandle(buffer.head.handle_type, {bytes, buffer.head.handle_bytes});
+        }
+        if (errno != EOPNOTSUPP)
+            break;
+    }
+    struct stat status;
+    if (::lstat(path.c_str(), &status) != 0)
+        return std::nullopt;
+    return status.st_ino;
+}
+
+} // namespace platform::files

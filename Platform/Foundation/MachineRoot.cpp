@@ -1,0 +1,80 @@
+#include "Platform/Foundation/MachineRoot.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+
+namespace platform::machine {
+namespace {
+
+constexpr const char* programs[] = {tmutil, hdiutil, diskutil, mountAPFS, umount, fseventsd};
+
+std::string environment(const char* variable)
+{
+    const char* value = std::getenv(variable);
+    return value ? value : "";
+}
+
+/// A folder with its links resolved, remembered for as long as the environment names the same one.
+class ResolvedFolder {
+public:
+    std::string get(const std::string& named, bool creates)
+    {
+        const std::lock_guard guard(lock_);
+        if (named_ == named && !resolved_.empty())
+            return resolved_;
+        if (creates) {
+            try {
+                files::createFolders(named, 0700);
+            } catch (const SystemError&) {
+                // Whoever opens something below it learns why.
+            }
+        }
+        const std::optional<std::string> real = paths::real(named);
+        named_ = named;
+        resolved_ = real.value_or("");
+        return real ? *real : paths::standardized(named);
+    }
+
+private:
+    std::mutex lock_;
+    std::string named_;
+    std::string resolved_;
+};
+
+std::string programFolder()
+{
+    const std::string named = environment("CORVANE_PROGRAMS");
+    return named.empty() ? paths::parent(files::linkTarget("/proc/self/exe")) : named;
+}
+
+} // namespace
+
+std::string root()
+{
+    static ResolvedFolder folder;
+    const std::string named = environment("CORVANE_SYSTEM_ROOT");
+    return folder.get(named.empty() ? paths::append(folders::applicationSupport(), "Quillmere/Machine") : named, true);
+}
+
+std::string dataVolumeFolder()
+{
+    static ResolvedFolder folder;
+    const std::string named = environment("CORVANE_DATA_VOLUME");
+    return folder.get(named.empty() ? folders::home() : named, false);
+}
+
+std::string path(const std::string& systemLocation)
+{
+    if (std::find(std::begin(programs), std::end(programs), systemLocation) != std::end(programs))
+        return paths::append(programFolder(), paths::lastComponent(systemLocation));
+    if (paths::isInside(systemLocation, dataVolume))
+        return paths::append(dataVolumeFolder(), systemLocation.substr(std::char_traits<char>::length(dataVolume)));
+    const std::string machineRoot = root();
+    return paths::isInside(systemLocation, machineRoot) ? systemLocation : paths::append(machineRoot, systemLocation);
+}
+
+} // namespace platform::machine
