@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Platform/Language/Bundle.h"
+#include "Platform/Language/Locale.h"
+#include "Platform/Language/LocalizableText.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// The one language in which the process shows its texts, and the texts in it. All of it may be used from any thread.
+struct UILanguage {
+    using BundlePointer = std::shared_ptr<const platform::Bundle>;
+
+    static constexpr const char* fallbackLanguage = "en";
+
+    /// Those that the engine's resources provide, sorted.
+    static const std::vector<std::string>& supportedLanguages();
+    static bool isRunningAsApp();
+    /// The user's in the application, English in every other program.
+    static const std::string& defaultLanguage();
+
+    /// The language of every lookup: the override that holds here, the pinned one, or the default.
+    static std::string currentLanguage();
+    static std::string current() { return currentLanguage(); }
+
+    /// The supported language that suits these preferences (without any: the user's own) best.
+    static std::string preferredLanguage(const std::optional<std::vector<std::string>>& preferences = std::nullopt);
+
+    /// A language for the whole process. One that isn't supported is stored as the closest one that is.
+    static std::optional<std::string> pinned();
+    static void setPinned(const std::optional<std::string>& language);
+
+    /// A language for the work that the calling thread does while this object lives.
+    class Override {
+    public:
+        explicit Override(std::string language);
+        ~Override();
+        Override(const Override&) = delete;
+        Override& operator=(const Override&) = delete;
+
+    private:
+        std::optional<std::string> outer_;
+    };
+
+    /// The language's folder within `base`, or `base` itself where it has none.
+    static BundlePointer bundle(const BundlePointer& base, const std::string& language = currentLanguage());
+    static BundlePointer engineBundle();
+
+    /// `base` in another language: region, calendar and number settings stay.
+    static platform::Locale locale(const std::string& language, const platform::Locale& base);
+    static platform::Locale currentLocale();
+
+    /// The text from the bundle's table in the current language; its numbers are written as `locale` has it (without
+    /// one: the current locale).
+    static std::string localized(const platform::LocalizableText& text,
+        const BundlePointer& base = platform::Bundle::main(), const std::optional<platform::Locale>& locale = {});
+    /// The same from the engine's own table.
+    static std::string engineString(
+        const platform::LocalizableText& text, const std::optional<platform::Locale>& locale = {});
+    /// The engine's text for a key that is known only at run time, filled with `values`.
+    static std::string engineFormat(
+        const std::string& key, const std::vector<platform::LocalizableText::Value>& values = {});
+};
+
+} // namespace corvane
