@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Sources/Journal/FSEventRecorder.h"
+#include "Sources/Journal/OldestHistoryProbe.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// A volume's events, live and from its history. Calls may come from any thread.
+class EventSource {
+public:
+    virtual ~EventSource() = default;
+
+    virtual std::uint64_t currentEventID() const = 0;
+    /// Names the history that the event IDs belong to.
+    virtual std::optional<std::string> storeUUID() const = 0;
+
+    /// A stream that is not yet started. `since` may be `FSEventRecorder::sinceNow`.
+    virtual std::shared_ptr<LiveEventStream> liveStream(const std::vector<std::string>& paths, std::uint64_t since,
+        FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice) const = 0;
+
+    /// Blocks until the history since `since` has gone through the handlers: the ID at which it was done, or nothing
+    /// when `timeout` seconds passed first. Throws when the replay can't be started.
+    virtual std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
+        FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice, double timeout) const = 0;
+
+    virtual OldestHistoryProbe::Answer oldestHistory() const = 0;
+};
+
+} // namespace corvane
