@@ -16,7 +16,7 @@ struct ProcessResult {
     std::string errors;
 };
 
-/// The child ended, but something still held its output open.
+/// The child ended, but its output was not read to the end: something still held it open, or there was too much of it.
 class OutputUnfinished : public std::runtime_error {
 public:
     explicit OutputUnfinished(std::int32_t exitCode);
@@ -27,6 +27,7 @@ struct ProcessOptions {
     std::map<std::string, std::string> environment; // added to the inherited one
     std::string folder;                             // empty: inherited
     std::string threadName = "pipe reader";
+    std::uint64_t outputLimit = 1ull << 30; // bytes of either output; past them the child writes into a closed pipe
 };
 
 /// Runs a program without a shell, its input empty, both outputs drained while it runs, and answers when it has ended.

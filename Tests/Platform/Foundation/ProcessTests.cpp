@@ -1,0 +1,119 @@
+#include "Platform/Foundation/Process.h"
+
+#include "Platform/Foundation/SystemError.h"
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <thread>
+
+using namespace platform;
+using testing::AllOf;
+using testing::Gt;
+using testing::Lt;
+
+namespace {
+
+std::optional<ProcessResult> shell(const std::string& script, double timeout = 20, const ProcessOptions& options = {})
+{
+    return runProcess("/bin/sh", {"-c", script}, timeout, options);
+}
+
+template <class Action>
+double secondsOf(const Action& action)
+{
+    const auto start = std::chrono::steady_clock::now();
+    action();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+} // namespace
+
+TEST(ProcessTest, AnswersBothOutputsAsBytesAndTheExitCode)
+{
+    const auto result = shell("printf 'a\\377b'; echo oops >&2; cat; exit 3");
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->exitCode, 3);
+    EXPECT_EQ(result->output, "a\377b");
+    EXPECT_EQ(result->errors, "oops\n");
+
+    EXPECT_EQ(shell("kill -USR1 $$")->exitCode, SIGUSR1);
+}
+
+TEST(ProcessTest, ArgumentsFolderAndEnvironmentArriveAsTheyAre)
+{
+    EXPECT_EQ(runProcess("/usr/bin/printf", {"%s|", "$(id)", "a b", ""}, 20)->output, "$(id)|a b||");
+    ProcessOptions options;
+    options.folder = "/usr";
+    options.environment = {{"HOME", "/nowhere"}, {"CORVANE_TRIAL", "x=y"}};
+    EXPECT_EQ(
+        shell("pwd; echo $HOME $CORVANE_TRIAL; env | grep -c ^HOME=", 20, options)->output, "/usr\n/nowhere x=y\n1\n");
+}
+
+TEST(ProcessTest, WhatCannotStartIsTheSystemsError)
+{
+    try {
+        runProcess("/nowhere/tool", {}, 20);
+        FAIL() << "started";
+    } catch (const SystemError& error) {
+        EXPECT_EQ(error.number(), ENOENT);
+        EXPECT_STREQ(error.what(), "cannot start /nowhere/tool: No such file or directory");
+    }
+}
+
+TEST(ProcessTest, DrainsMoreThanAPipeHolds)
+{
+    const auto result = shell("head -c 3000000 /dev/zero; head -c 2000000 /dev/zero >&2");
+    EXPECT_EQ(result->output.size(), 3'000'000u);
+    EXPECT_EQ(result->errors.size(), 2'000'000u);
+}
+
+TEST(ProcessTest, TerminatesThenKillsAChildThatOverruns)
+{
+    EXPECT_THAT(secondsOf([] { EXPECT_FALSE(shell("exec sleep 60", 0.2)); }), Lt(2));
+    const std::string stubborn = "trap '' TERM; while :; do sleep 0.1; done";
+    EXPECT_THAT(secondsOf([&] { EXPECT_FALSE(shell(stubborn, 0.2)); }), AllOf(Gt(2), Lt(5.2)));
+}
+
+TEST(ProcessTest, AGrandchildThatHoldsTheOutputLeavesItUnfinished)
+{
+    const double seconds = secondsOf([] {
+        try {
+            shell("sleep 8 & exit 4");
+            FAIL() << "the output counts as read";
+        } catch (const OutputUnfinished& error) {
+            EXPECT_EQ(error.exitCode, 4);
+        }
+    });
+    EXPECT_THAT(seconds, AllOf(Gt(4.9), Lt(7)));
+}
+
+TEST(ProcessTest, AFloodIsCutOff)
+{
+    ProcessOptions options;
+    options.outputLimit = 1 << 20;
+    EXPECT_THROW(shell("exec cat /dev/zero", 20, options), OutputUnfinished);
+}
+
+TEST(ProcessTest, ParallelChildrenDoNotHoldEachOthersPipes)
+{
+    std::atomic<int> answered = 0;
+    std::vector<std::thread> threads;
+    const double seconds = secondsOf([&] {
+        for (int number = 0; number < 10; ++number) {
+            threads.emplace_back([&answered, number] {
+                const std::string text = std::to_string(number);
+                // The odd ones run on while the even ones end.
+                const auto result = shell("echo " + text + (number % 2 ? "; sleep 2" : ""));
+                if (result && result->output == text + "\n")
+                    ++answered;
+            });
+        }
+        for (std::thread& thread : threads)
+            thread.join();
+    });
+    EXPECT_EQ(answered, 10);
+    EXPECT_LT(seconds, 4.5);
+}
