@@ -69,24 +69,27 @@ void createFolders(const std::string& path, std::uint32_t mode = 0755);
 std::vector<std::string> contents(const std::string& folder);
 /// The item with all it holds. Links are removed, not followed; a missing item is no error.
 void remove(const std::string& path);
+/// Within one file system. A file at `to` is replaced.
 void move(const std::string& from, const std::string& to);
 std::string linkTarget(const std::string& path);
 
 /// What tells a live item from every other that has been at any path of its device: unlike an inode it is never used
-/// again. The event stream reports the same number. Nothing where the item cannot be read.
+/// again. It is made of the kernel's file handle, which joins the inode with its generation; only where a file system
+/// has no handles it is the plain inode. The event stream reports the same number. Nothing where the item cannot be
+/// read. All 64 bits count.
 std::optional<std::uint64_t> identity(const std::string& path);
-/// The same number made of a kernel file handle (`file_handle.f_handle`, its type and the inode it stands for, where
-/// known).
+/// The same number made of a handle that the kernel reports (`file_handle.handle_type` and `f_handle`).
 std::uint64_t identityOfHandle(int type, std::string_view handle);
 
 /// Extended attributes by their own names ("com.apple.…"); the prefix that Linux demands, and the attributes that it
-/// refuses on links, stay inside. Links are not followed. Nothing: no such attribute, with ENODATA in `error`.
+/// refuses on links and devices, stay inside. Links are not followed. Nothing: the attribute cannot be read, or there
+/// is none, with ENODATA in `error`.
 std::optional<std::string> attribute(const std::string& path, const std::string& name, int* error = nullptr);
 void setAttribute(const std::string& path, const std::string& name, std::string_view value);
 void removeAttribute(const std::string& path, const std::string& name);
 std::vector<std::string> attributeNames(const std::string& path);
 
-/// The flags that Linux does not keep, as the layer keeps them for it.
+/// The flags that Linux does not keep, as the layer keeps them for it. They are no attributes to whoever lists those.
 enum Flags : std::uint32_t { hiddenFlag = 0x8000, datalessFlag = 0x40000000 };
 std::uint32_t flags(const std::string& path);
 void setFlags(const std::string& path, std::uint32_t flags);
