@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/Interface/Element.h"
+#include "Platform/Interface/Keys.h"
+#include "Platform/Interface/State.h"
+
+#include <string>
+
+namespace platform::ui {
+
+// Events reach the frontmost element under the pointer first. The whole rectangle of an element takes part, its padding
+// included, also where nothing is drawn.
+
+/// A click. It doesn't take the keyboard's focus.
+Modifier onTap(Callback<> action);
+Modifier onDoubleTap(Callback<> action);
+/// Whether the pointer is over the element.
+Modifier onHover(Callback<void(bool isOver)> changed);
+/// An explanation that appears when the pointer rests here, also over disabled controls; none where it is empty.
+Modifier tooltip(std::string text);
+
+/// Lets the element have the keyboard's focus, by Tab or through the binding.
+Modifier focusable(bool isFocusable = true);
+Modifier focused(Binding<bool> isFocused);
+/// Key presses while the focus is in the element. An answer of false leaves the key to whoever is around it.
+Modifier onKey(Callback<bool(const KeyPress&)> handle);
+Modifier onKey(Key key, Callback<bool()> handle);
+
+/// Takes no input, and controls look like it.
+Modifier disabled(bool isDisabled = true);
+
+} // namespace platform::ui

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Platform/Interface/Element.h"
+#include "Platform/Interface/Environment.h"
+#include "Platform/Interface/Geometry.h"
+#include "Platform/Interface/Image.h"
+#include "Platform/Interface/Keys.h"
+
+#include <memory>
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+namespace platform::ui {
+
+class Scene;
+
+/// An element on show without a window: for pictures, and for tests, which ask for the views that are shown and press
+/// what a screen reader would name. It needs no display.
+///     Shown popover(StatusPopover{...}, {.width = 344});
+///     EXPECT_EQ(popover.only<VerdictHeader>().compact, true);
+///     popover.press("Open Quillmere");
+class Shown {
+public:
+    /// The size offered; the picture is as large as the element then wants to be.
+    explicit Shown(Element element, Proposal offered = {}, Environment environment = {});
+    ~Shown();
+    Shown(const Shown&) = delete;
+    Shown& operator=(const Shown&) = delete;
+
+    /// Another element in the same place: state stays with what keeps its identity.
+    void show(Element element);
+    void resize(Proposal offered);
+    void setEnvironment(Environment environment);
+    Environment environment() const;
+
+    Size size();
+    ImageData image();
+    /// As a PNG file; the folder is created.
+    void save(const std::string& path);
+
+    /// The values of the views of this type that are on show, from front to back in reading order.
+    template <class Type>
+    std::vector<Type> all()
+    {
+        std::vector<Type> views;
+        for (const void* view : viewsOfType(typeid(Type)))
+            views.push_back(*static_cast<const Type*>(view));
+        return views;
+    }
+    /// The one view of this type; throws where there are none or several.
+    template <class Type>
+    Type only()
+    {
+        auto views = all<Type>();
+        if (views.size() != 1)
+            failCount(typeid(Type), views.size());
+        return std::move(views.front());
+    }
+    template <class Type>
+    bool has()
+    {
+        return !viewsOfType(typeid(Type)).empty();
+    }
+
+    /// All texts that are drawn, in reading order.
+    std::vector<std::string> texts();
+    bool hasText(const std::string& text);
+    /// What a screen reader finds, a line an element, indented: 'button "Open Quillmere", hint "…"'.
+    std::string spoken();
+
+    /// By the name that a screen reader says. They throw, with all that is there, when there is no such element, or
+    /// when it can't do that.
+    void press(const std::string& name);
+    void perform(const std::string& name, const std::string& action);
+    Rect frameOf(const std::string& name);
+
+    /// The pointer and the keyboard, as a user moves them.
+    void moveTo(Point point);
+    void click(Point point);
+    void doubleClick(Point point);
+    void leave();
+    bool type(const KeyPress& press);
+    std::string tooltipAt(Point point);
+
+    Scene& scene() { return *scene_; }
+
+private:
+    std::vector<const void*> viewsOfType(const std::type_info& type);
+    [[noreturn]] void failCount(const std::type_info& type, std::size_t count);
+    void settle();
+
+    std::unique_ptr<Scene> scene_;
+    Proposal offered_;
+};
+
+} // namespace platform::ui

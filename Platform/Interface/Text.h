@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Platform/Interface/Color.h"
+#include "Platform/Interface/Element.h"
+#include "Platform/Interface/Environment.h"
+#include "Platform/Interface/Font.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform::ui {
+
+/// A text put together from pieces: "Listed with the backup of " + link(date, url). Always plain: nothing in it is read
+/// as markup. Bytes that are no UTF-8 are shown as U+FFFD.
+class StyledText {
+public:
+    struct Piece {
+        std::string text;
+        std::optional<Color> color; // else the text's
+        std::optional<Weight> weight;
+        std::string link; // a URL: the piece can be clicked, and goes to the environment's `openURL`
+        Callback<std::string(double now)> live;
+
+        friend bool operator==(const Piece&, const Piece&) = default;
+    };
+
+    StyledText() = default;
+    StyledText(std::string text) : pieces_{{std::move(text)}} {}
+    StyledText(const char* text) : StyledText(std::string(text)) {}
+    StyledText(Piece piece) : pieces_{std::move(piece)} {}
+
+    StyledText& operator+=(const StyledText& other)
+    {
+        pieces_.insert(pieces_.end(), other.pieces_.begin(), other.pieces_.end());
+        return *this;
+    }
+    friend StyledText operator+(StyledText a, const StyledText& b) { return std::move(a += b); }
+
+    const std::vector<Piece>& pieces() const { return pieces_; }
+    bool isEmpty() const { return pieces_.empty(); }
+    /// The words alone, live ones as of `now`.
+    std::string words(double now) const;
+
+    friend bool operator==(const StyledText&, const StyledText&) = default;
+
+private:
+    std::vector<Piece> pieces_;
+};
+
+StyledText colored(std::string text, Color color);
+StyledText link(std::string text, std::string url);
+/// Words that the time changes ("12 min"); they are asked for again each minute, or each second where they say seconds.
+StyledText live(Callback<std::string(double now)> words);
+
+/// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line.
+class Text : public Element {
+public:
+    Text(StyledText text);
+    Text(std::string text) : Text(StyledText(std::move(text))) {}
+    Text(const char* text) : Text(StyledText(text)) {}
+};
+
+// For the texts in an element:
+Modifier lineLimit(std::optional<int> lines);
+/// One line, cut at its start, middle or end.
+Modifier truncated(Truncation where);
+Modifier textAlignment(Horizontal alignment);
+Modifier lineSpacing(double points);
+/// A line that doesn't fit may shrink to this share of its size before it is cut.
+Modifier shrinkable(double leastScale);
+/// Digits all as wide as the widest, so that numbers stand below each other and don't jump while they count.
+Modifier equalDigits();
+/// The user can select and copy the text.
+Modifier selectable();
+
+} // namespace platform::ui

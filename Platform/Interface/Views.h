@@ -1,0 +1,27 @@
+#pragma once
+
+/// All that views are written with.
+
+#include "Platform/Interface/Appearance.h"
+#include "Platform/Interface/Buttons.h"
+#include "Platform/Interface/Color.h"
+#include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Element.h"
+#include "Platform/Interface/Environment.h"
+#include "Platform/Interface/Events.h"
+#include "Platform/Interface/Font.h"
+#include "Platform/Interface/Geometry.h"
+#include "Platform/Interface/Grid.h"
+#include "Platform/Interface/Image.h"
+#include "Platform/Interface/Keys.h"
+#include "Platform/Interface/Layout.h"
+#include "Platform/Interface/Lifecycle.h"
+#include "Platform/Interface/Observed.h"
+#include "Platform/Interface/Progress.h"
+#include "Platform/Interface/Shapes.h"
+#include "Platform/Interface/Sizing.h"
+#include "Platform/Interface/Speech.h"
+#include "Platform/Interface/Stacks.h"
+#include "Platform/Interface/State.h"
+#include "Platform/Interface/Symbol.h"
+#include "Platform/Interface/Text.h"
