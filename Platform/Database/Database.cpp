@@ -185,16 +185,24 @@ void Database::execute(const std::string& sql)
         fail();
 }
 
-std::optional<std::int64_t> Database::integer(std::string_view sql)
+bool Database::hasTable(std::string_view name)
 {
-    Query rows = query(sql);
-    return rows.step() ? rows.optionalInteger(0) : std::nullopt;
+    return query("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?1").with(name).step();
 }
 
-std::optional<std::string> Database::text(std::string_view sql)
+bool Database::truncateLog() noexcept
 {
-    Query rows = query(sql);
-    return rows.step() ? rows.optionalText(0) : std::nullopt;
+    if (sqlite3_db_readonly(handle_, "main") != 0)
+        return false;
+    int logged = 0;
+    int copied = 0;
+    if (sqlite3_wal_checkpoint_v2(handle_, nullptr, SQLITE_CHECKPOINT_PASSIVE, &logged, &copied) != SQLITE_OK ||
+        logged < 0 || logged != copied)
+        return false;
+    sqlite3_busy_timeout(handle_, 0);
+    const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    sqlite3_busy_timeout(handle_, busyMilliseconds_);
+    return result == SQLITE_OK;
 }
 
 std::int64_t Database::lastInsertedRow() const { return sqlite3_last_insert_rowid(handle_); }
@@ -244,6 +252,15 @@ void Transaction::rollBack() noexcept
         sqlite3_exec(database_->handle(), "ROLLBACK", nullptr, nullptr, nullptr);
     database_->rolledBack();
     database_ = nullptr;
+}
+
+ReadTransaction::ReadTransaction(Database& database) : database_(database) { database.query("BEGIN").run(); }
+
+ReadTransaction::~ReadTransaction()
+{
+    // Nothing was written, so both ways out are the same; `Transaction`'s rollback would drop its owner's caches.
+    if (database_.isInTransaction())
+        sqlite3_exec(database_.handle(), "ROLLBACK", nullptr, nullptr, nullptr);
 }
 
 } // namespace platform

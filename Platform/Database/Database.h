@@ -116,9 +116,27 @@ public:
     /// Runs one or more statements that need no values.
     void execute(const std::string& sql);
 
-    /// The first column of the first row, where there is one.
-    std::optional<std::int64_t> integer(std::string_view sql);
-    std::optional<std::string> text(std::string_view sql);
+    /// The first column of the first row, where there is one. `values` are the statement's parameters, in turn.
+    template <class... Values>
+    std::optional<std::int64_t> integer(std::string_view sql, const Values&... values)
+    {
+        Query rows = query(sql);
+        rows.with(values...);
+        return rows.step() ? rows.optionalInteger(0) : std::nullopt;
+    }
+    template <class... Values>
+    std::optional<std::string> text(std::string_view sql, const Values&... values)
+    {
+        Query rows = query(sql);
+        rows.with(values...);
+        return rows.step() ? rows.optionalText(0) : std::nullopt;
+    }
+
+    bool hasTable(std::string_view name);
+
+    /// Moves all that the write-ahead log holds into the file and empties the log. It never waits: false while another
+    /// connection still needs the log, on a read-only connection and on any failure.
+    bool truncateLog() noexcept;
 
     std::int64_t lastInsertedRow() const;
     std::int64_t changes() const;
@@ -168,6 +186,19 @@ public:
 
 private:
     Database* database_; // null once it has ended
+};
+
+/// A scope in which every read sees the same state of the file, whatever others write meanwhile. Nothing is written in
+/// it.
+class ReadTransaction {
+public:
+    explicit ReadTransaction(Database& database);
+    ~ReadTransaction();
+    ReadTransaction(const ReadTransaction&) = delete;
+    ReadTransaction& operator=(const ReadTransaction&) = delete;
+
+private:
+    Database& database_;
 };
 
 } // namespace platform

@@ -1,0 +1,45 @@
+#include "Platform/Database/Database.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+using namespace platform;
+
+namespace {
+
+struct LogTest : testing::Test {
+    std::string folder = [] {
+        std::string name = (std::filesystem::temp_directory_path() / "database.XXXXXX").string();
+        return std::string(mkdtemp(name.data()));
+    }();
+    std::string file = folder + "/store";
+    ~LogTest() override { std::filesystem::remove_all(folder); }
+
+    std::uintmax_t logSize() const { return std::filesystem::file_size(file + "-wal"); }
+};
+
+TEST_F(LogTest, IsEmptiedUnlessAReaderStillNeedsIt)
+{
+    Database writer(file, Database::Access::readWrite, 2000);
+    writer.configureStore();
+    writer.execute("CREATE TABLE t(a); INSERT INTO t VALUES (1)");
+    EXPECT_TRUE(writer.hasTable("t"));
+    EXPECT_FALSE(writer.hasTable("u"));
+
+    Database reader(file, Database::Access::readOnly, 100);
+    {
+        Transaction reading(reader, Transaction::Kind::deferred);
+        ASSERT_EQ(reader.integer("SELECT count(*) FROM t"), 1);
+        writer.execute("INSERT INTO t VALUES (2)");
+        EXPECT_FALSE(writer.truncateLog());
+        EXPECT_GT(logSize(), 0u);
+    }
+    EXPECT_FALSE(reader.truncateLog());
+    EXPECT_TRUE(writer.truncateLog());
+    EXPECT_EQ(logSize(), 0u);
+    EXPECT_EQ(reader.integer("SELECT count(*) FROM t"), 2);
+}
+
+} // namespace
