@@ -11,6 +11,8 @@
 /// waits for a disk, and nothing fails: what cannot be read is not there.
 namespace platform::disks {
 
+struct DiskRegistry;
+
 /// One mounted file system.
 struct MountEntry {
     std::string source; // "/dev/disk5s1", "SNAPSHOT@/dev/disk5s1", "//user@server/share"
@@ -36,6 +38,7 @@ struct Device {
 };
 
 std::vector<Device> devices();
+std::vector<Device> devices(const DiskRegistry& registry);
 std::optional<Device> device(const std::string& name);
 
 /// A disk image that is attached.

@@ -32,7 +32,11 @@ void destroy(const std::string& volumeUUID);
 /// Adopted folders come and go without asking: gives them devices or takes these away, as the folders are there now.
 void refresh();
 
-/// The folder with the snapshots of the volume mounted at `point` (see `DiskRegistry`).
+/// What the names of Time Machine's snapshots begin with; the folders that hold them go without it.
+inline constexpr const char* snapshotPrefix = "com.apple.TimeMachine.";
+
+/// The folder with the snapshots of the volume mounted at `point` (see `DiskRegistry`). Throws `SystemError` (ENOENT)
+/// where no volume is mounted.
 std::string snapshotFolder(const std::string& point);
 
 } // namespace platform::disks

@@ -1,0 +1,181 @@
+#include "Platform/Disks/Disks.h"
+
+#include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Disks/Volumes.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/PropertyList.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+#include <set>
+
+namespace platform::disks {
+namespace {
+
+/// The machine's own disk: disk0 with its partition disk0s2, the container disk3 in it, and there the system volume
+/// (which runs from a snapshot) and the data volume.
+const MountEntry systemMount{"com.apple.os.update-1@/dev/disk3s1s1", "/", "apfs"};
+const MountEntry dataMount{"/dev/disk3s5", machine::dataVolume, "apfs"};
+
+const std::vector<Device>& ownDevices()
+{
+    static const std::vector<Device> devices = {
+        {"disk0", 0x100000300, "", ""},
+        {"disk0s2", 0x100000301, "disk0", ""},
+        {"disk3", 0x100000302, "disk0s2", ""},
+        {"disk3s1", 0x100000303, "disk3", "5B8F1C6E-3B7D-4C55-9A3E-2F1D0A7C4E11"},
+        {"disk3s1s1", 0x100000304, "disk3s1", "5B8F1C6E-3B7D-4C55-9A3E-2F1D0A7C4E12"},
+        {"disk3s5", 0x100000305, "disk3", "5B8F1C6E-3B7D-4C55-9A3E-2F1D0A7C4E15"},
+    };
+    return devices;
+}
+
+DiskRegistry registryOrNone()
+{
+    try {
+        return DiskRegistry::read();
+    } catch (const SystemError&) {
+        return {};
+    } catch (const PropertyListError&) {
+        return {};
+    }
+}
+
+std::vector<Device> devicesOf(const Disk& disk)
+{
+    const std::string whole = concat("disk", disk.number);
+    const std::string partition = concat(whole, "s1");
+    const std::string container = concat("disk", disk.number + 1);
+    return {
+        {whole, disk.entryID, "", ""},
+        {partition, disk.entryID + 1, whole, ""},
+        {container, disk.entryID + 2, partition, ""},
+        {concat(container, "s1"), disk.entryID + 3, container, disk.volumeUUID},
+    };
+}
+
+/// The kernel writes blanks, line breaks and backslashes of its mount table as octal numbers.
+std::string unescaped(std::string_view field)
+{
+    std::string text;
+    for (std::size_t i = 0; i < field.size(); ++i) {
+        if (field[i] == '\\' && i + 3 < field.size()) {
+            text += static_cast<char>((field[i + 1] - '0') * 64 + (field[i + 2] - '0') * 8 + (field[i + 3] - '0'));
+            i += 3;
+        } else {
+            text += field[i];
+        }
+    }
+    return text;
+}
+
+/// Mount point and source of all that the kernel has mounted for this process.
+std::set<std::pair<std::string, std::string>> kernelMounts()
+{
+    std::set<std::pair<std::string, std::string>> mounts;
+    for (const std::string& line : split(files::read("/proc/self/mountinfo"), '\n')) {
+        const std::vector<std::string> fields = split(line, ' ');
+        const auto dash = std::find(fields.begin(), fields.end(), "-");
+        if (fields.size() > 4 && fields.end() - dash > 2)
+            mounts.emplace(unescaped(fields[4]), unescaped(dash[2]));
+    }
+    return mounts;
+}
+
+} // namespace
+
+std::vector<MountEntry> mounts()
+{
+    std::vector<MountEntry> entries = {systemMount, dataMount};
+    const DiskRegistry registry = registryOrNone();
+    for (const Disk& disk : registry.disks) {
+        if (disk.isAttached())
+            entries.push_back({disk.volumeDevice(), disk.point, "apfs"});
+    }
+    std::optional<std::set<std::pair<std::string, std::string>>> kernels;
+    for (const MadeMount& mount : registry.mounts) {
+        if (mount.isKernels && !kernels)
+            kernels = kernelMounts();
+        if (!mount.isKernels || kernels->count({mount.point, mount.source}))
+            entries.push_back({mount.source, mount.point, mount.type});
+    }
+    return entries;
+}
+
+std::optional<MountEntry> fileSystemOf(const std::string& path)
+{
+    if (path == "/")
+        return systemMount;
+    if (paths::isInside(path, machine::dataVolume))
+        return files::exists(machine::path(path)) ? std::optional(dataMount) : std::nullopt;
+
+    const std::string given = files::exists(path) ? path : machine::path(path);
+    const std::optional<std::string> real = paths::real(given);
+    if (!real)
+        return std::nullopt;
+    // Backups of attached volumes are reached through a link, so the path as given counts as well.
+    std::optional<MountEntry> holder;
+    for (const MountEntry& entry : mounts()) {
+        const bool isFixed = entry == systemMount || entry == dataMount;
+        const bool holds = !isFixed && (paths::isInside(*real, entry.point) || paths::isInside(given, entry.point));
+        if (holds && (!holder || entry.point.size() >= holder->point.size()))
+            holder = entry;
+    }
+    if (holder)
+        return holder;
+    return paths::isInside(*real, machine::dataVolumeFolder()) ? dataMount : systemMount;
+}
+
+std::vector<Device> devices() { return devices(registryOrNone()); }
+
+std::vector<Device> devices(const DiskRegistry& registry)
+{
+    std::vector<Device> all = ownDevices();
+    for (const Disk& disk : registry.disks) {
+        if (disk.isAttached()) {
+            const std::vector<Device> own = devicesOf(disk);
+            all.insert(all.end(), own.begin(), own.end());
+        }
+    }
+    return all;
+}
+
+std::optional<Device> device(const std::string& name)
+{
+    const std::vector<Device> all = devices();
+    const auto found = std::find_if(all.begin(), all.end(), [&](const Device& device) { return device.name == name; });
+    return found == all.end() ? std::nullopt : std::optional(*found);
+}
+
+std::vector<AttachedDiskImage> diskImages()
+{
+    std::vector<AttachedDiskImage> images;
+    for (const Disk& disk : registryOrNone().disks) {
+        if (!disk.isAttached() || disk.image.empty())
+            continue;
+        AttachedDiskImage image{disk.image, {}};
+        for (const Device& device : devicesOf(disk))
+            image.devices.push_back(device.name);
+        images.push_back(std::move(image));
+    }
+    return images;
+}
+
+std::vector<Snapshot> snapshots(const std::string& point)
+{
+    const std::string folder = snapshotFolder(point);
+    std::vector<Snapshot> found;
+    if (!files::exists(folder))
+        return found;
+    for (const std::string& name : files::contents(folder)) {
+        const std::string tree = paths::append(folder, name);
+        const std::optional<FileInfo> info = files::info(tree);
+        if (info && info->kind == FileInfo::Kind::folder && (name.ends_with(".local") || name.ends_with(".backup")))
+            found.push_back({snapshotPrefix + name, {static_cast<double>(info->modifiedNanoseconds) / 1e9}, tree});
+    }
+    std::sort(found.begin(), found.end(), [](const Snapshot& a, const Snapshot& b) { return a.name < b.name; });
+    return found;
+}
+
+} // namespace platform::disks

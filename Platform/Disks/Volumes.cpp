@@ -1,0 +1,236 @@
+#include "Platform/Disks/Volumes.h"
+
+#include "Platform/Disks/Disks.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <set>
+#include <unistd.h>
+
+namespace platform::disks {
+namespace {
+
+constexpr std::int64_t firstNumber = 4; // disk0 to disk3 are the machine's own
+constexpr std::uint64_t devicesOfDisk = 4;
+
+std::string snapshotFolderOf(const std::string& volume) { return paths::append(volume, ".timemachine"); }
+std::string identityFile(const std::string& volume) { return paths::append(snapshotFolderOf(volume), "volume-uuid"); }
+
+std::string identityOf(const std::string& volume)
+{
+    try {
+        return trimmed(files::read(identityFile(volume), 64));
+    } catch (const SystemError&) {
+        return "";
+    }
+}
+
+/// A volume's files begin with the mark by which it is known again.
+void markVolume(const std::string& volume, const std::string& uuid)
+{
+    files::createFolders(snapshotFolderOf(volume), 0700);
+    files::writeAtomically(identityFile(volume), uuid);
+}
+
+std::string freeMountPoint(const DiskRegistry& registry, const std::string& name)
+{
+    for (int number = 0;; ++number) {
+        const std::string folder = number == 0 ? name : concat(name, " ", number);
+        const std::string point = paths::append(machine::path("/Volumes"), folder);
+        const bool isTaken = std::any_of(
+            registry.disks.begin(), registry.disks.end(), [&](const Disk& disk) { return disk.point == point; });
+        if (!isTaken && !files::exists(point))
+            return point;
+    }
+}
+
+std::int64_t freeNumber(const DiskRegistry& registry)
+{
+    std::int64_t number = firstNumber;
+    while (std::any_of(
+        registry.disks.begin(), registry.disks.end(), [&](const Disk& disk) { return disk.number == number; }))
+        number += 2;
+    return number;
+}
+
+std::string backupsLink(const Disk& disk)
+{
+    return paths::append(machine::path(machine::mountedBackups), disk.volumeUUID);
+}
+
+/// The device folder shows exactly what is attached.
+void updateDeviceFiles(const DiskRegistry& registry)
+{
+    const std::string folder = machine::path(machine::devices);
+    files::createFolders(folder, 0700);
+    std::set<std::string> wanted;
+    for (const Device& device : devices(registry))
+        wanted.insert(device.name);
+    for (const std::string& name : files::contents(folder)) {
+        if (name.starts_with("disk") && wanted.erase(name) == 0)
+            files::remove(paths::append(folder, name));
+    }
+    for (const std::string& name : wanted)
+        files::writeAtomically(paths::append(folder, name), "", 0600);
+}
+
+void giveDevices(DiskRegistry& registry, Disk& disk)
+{
+    disk.number = freeNumber(registry);
+    disk.entryID = registry.lastEntryID + 1;
+    registry.lastEntryID += devicesOfDisk;
+    files::createFolders(machine::path(machine::mountedBackups), 0700);
+    files::remove(backupsLink(disk));
+    if (::symlink(snapshotFolderOf(disk.point).c_str(), backupsLink(disk).c_str()) != 0)
+        throw SystemError(errno, concat("cannot link ", backupsLink(disk)));
+    updateDeviceFiles(registry);
+}
+
+void takeDevices(DiskRegistry& registry, Disk& disk)
+{
+    const std::string device = disk.volumeDevice();
+    std::erase_if(registry.mounts, [&](const MadeMount& mount) {
+        return !mount.isKernels && (mount.source == device || mount.source.ends_with("@" + device));
+    });
+    files::remove(backupsLink(disk));
+    disk.number = 0;
+    disk.entryID = 0;
+    updateDeviceFiles(registry);
+}
+
+Disk& known(DiskRegistry& registry, const std::string& volumeUUID)
+{
+    Disk* disk = registry.find(volumeUUID);
+    if (!disk)
+        throw DiskError(concat("no disk with the volume ", volumeUUID));
+    return *disk;
+}
+
+void attachIn(DiskRegistry& registry, Disk& disk)
+{
+    if (disk.isAttached())
+        return;
+    if (disk.shelf.empty()) {
+        if (identityOf(disk.point) != disk.volumeUUID)
+            throw DiskError(concat("the disk of ", disk.point, " is not there"));
+    } else {
+        files::createFolders(paths::parent(disk.point), 0700);
+        files::move(disk.shelf, disk.point);
+    }
+    giveDevices(registry, disk);
+}
+
+void detachIn(DiskRegistry& registry, Disk& disk)
+{
+    if (!disk.isAttached())
+        return;
+    if (!disk.shelf.empty()) {
+        files::createFolders(paths::parent(disk.shelf), 0700);
+        files::move(disk.point, disk.shelf);
+    }
+    takeDevices(registry, disk);
+}
+
+} // namespace
+
+Disk makeDisk(const std::string& name, const std::string& image)
+{
+    if (name.empty() || name.find('/') != std::string::npos || name.front() == '.')
+        throw DiskError(concat("not a volume's name: ", name));
+    Disk disk{.volumeUUID = newUUID(), .volumeName = name, .image = image};
+    disk.shelf = image.empty() ? paths::append(machine::path("/private/var/shelf"), disk.volumeUUID)
+                               : paths::append(image, "volume");
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        disk.point = freeMountPoint(registry, name);
+        files::createFolders(disk.shelf, 0700);
+        markVolume(disk.shelf, disk.volumeUUID);
+        registry.disks.push_back(disk);
+    });
+    return disk;
+}
+
+Disk adoptFolder(const std::string& folder)
+{
+    const std::optional<std::string> real = paths::real(folder);
+    if (!real || !files::isFolder(*real))
+        throw SystemError(ENOENT, concat("cannot use ", folder));
+    Disk disk;
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        std::string uuid = identityOf(*real);
+        if (uuid.empty()) {
+            uuid = newUUID();
+            markVolume(*real, uuid);
+        }
+        if (!registry.find(uuid))
+            registry.disks.push_back({.volumeUUID = uuid, .volumeName = paths::lastComponent(*real), .point = *real});
+        Disk& found = *registry.find(uuid);
+        if (found.shelf.empty())
+            found.point = *real; // a disk may come back under another path
+        attachIn(registry, found);
+        disk = found;
+    });
+    return disk;
+}
+
+Disk attach(const std::string& volumeUUID)
+{
+    Disk disk;
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        Disk& found = known(registry, volumeUUID);
+        attachIn(registry, found);
+        disk = found;
+    });
+    return disk;
+}
+
+void detach(const std::string& volumeUUID)
+{
+    DiskRegistry::change([&](DiskRegistry& registry) { detachIn(registry, known(registry, volumeUUID)); });
+}
+
+void destroy(const std::string& volumeUUID)
+{
+    std::string shelf;
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        Disk& disk = known(registry, volumeUUID);
+        detachIn(registry, disk);
+        shelf = disk.shelf;
+        std::erase_if(registry.disks, [&](const Disk& other) { return other.volumeUUID == volumeUUID; });
+    });
+    if (!shelf.empty())
+        files::remove(shelf);
+}
+
+void refresh()
+{
+    const auto isOutdated = [](const Disk& disk) {
+        return disk.shelf.empty() && disk.isAttached() != (identityOf(disk.point) == disk.volumeUUID);
+    };
+    const DiskRegistry registry = DiskRegistry::read();
+    if (std::none_of(registry.disks.begin(), registry.disks.end(), isOutdated))
+        return;
+    DiskRegistry::change([&](DiskRegistry& current) {
+        for (Disk& disk : current.disks) {
+            if (!isOutdated(disk))
+                continue;
+            if (disk.isAttached())
+                takeDevices(current, disk);
+            else
+                giveDevices(current, disk);
+        }
+    });
+}
+
+std::string snapshotFolder(const std::string& point)
+{
+    if (point == machine::dataVolume || point == "/" || point == machine::dataVolumeFolder())
+        return machine::path("/private/var/snapshots");
+    if (!files::isFolder(point))
+        throw SystemError(ENOENT, concat("cannot list the snapshots of ", point));
+    return snapshotFolderOf(point);
+}
+
+} // namespace platform::disks
