@@ -78,6 +78,8 @@ std::string linkTarget(const std::string& path);
 /// has no handles it is the plain inode. The event stream reports the same number. Nothing where the item cannot be
 /// read. All 64 bits count.
 std::optional<std::uint64_t> identity(const std::string& path);
+/// The same for the item `name` of an open folder.
+std::optional<std::uint64_t> identity(int folder, const char* name);
 /// The same number made of a handle that the kernel reports (`file_handle.handle_type` and `f_handle`).
 std::uint64_t identityOfHandle(int type, std::string_view handle);
 

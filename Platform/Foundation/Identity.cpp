@@ -31,14 +31,16 @@ std::uint64_t identityOfHandle(int type, std::string_view handle)
     return fnv1a64(concat(type, ":", handle));
 }
 
-std::optional<std::uint64_t> identity(const std::string& path)
+std::optional<std::uint64_t> identity(const std::string& path) { return identity(AT_FDCWD, path.c_str()); }
+
+std::optional<std::uint64_t> identity(int folder, const char* name)
 {
     HandleBuffer buffer;
     // File systems that cannot find a file by its handle still tell the handle to those who only compare it.
     for (const int flags : {0, AT_HANDLE_FID}) {
         int mount = 0;
         buffer.head.handle_bytes = MAX_HANDLE_SZ;
-        if (::name_to_handle_at(AT_FDCWD, path.c_str(), &buffer.head, &mount, flags) == 0) {
+        if (::name_to_handle_at(folder, name, &buffer.head, &mount, flags) == 0) {
             const char* bytes = reinterpret_cast<const char*>(buffer.head.f_handle);
             return identityOfHandle(buffer.head.handle_type, {bytes, buffer.head.handle_bytes});
         }
@@ -46,7 +48,7 @@ std::optional<std::uint64_t> identity(const std::string& path)
             break;
     }
     struct stat status;
-    if (::lstat(path.c_str(), &status) != 0)
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return std::nullopt;
     return status.st_ino;
 }
