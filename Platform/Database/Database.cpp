@@ -105,6 +105,11 @@ std::optional<double> Query::optionalReal(int column) const
     return isNull(column) ? std::nullopt : std::optional(real(column));
 }
 
+std::optional<Time> Query::optionalTime(int column) const
+{
+    return isNull(column) ? std::nullopt : std::optional(time(column));
+}
+
 std::optional<std::string> Query::optionalText(int column) const
 {
     return isNull(column) ? std::nullopt : std::optional(string(column));
@@ -112,7 +117,8 @@ std::optional<std::string> Query::optionalText(int column) const
 
 // MARK: Database
 
-Database::Database(const std::string& path, Access access, int busyMilliseconds) : busyMilliseconds_(busyMilliseconds)
+Database::Database(const std::string& path, Access access, int busyMilliseconds, Failure failure)
+    : busyMilliseconds_(busyMilliseconds), failure_(failure)
 {
     const int flags = SQLITE_OPEN_FULLMUTEX |
                       (access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
@@ -120,7 +126,7 @@ Database::Database(const std::string& path, Access access, int busyMilliseconds)
     if (result != SQLITE_OK) {
         const std::string message = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(result);
         sqlite3_close_v2(handle_);
-        throw DatabaseError(result & 0xFF, message);
+        fail(result & 0xFF, message);
     }
     sqlite3_busy_timeout(handle_, busyMilliseconds);
 }
@@ -168,7 +174,7 @@ sqlite3_stmt* Database::prepare(std::string_view sql) const
     if (sqlite3_prepare_v3(handle_, sql.data(), length, SQLITE_PREPARE_PERSISTENT, &statement, nullptr) != SQLITE_OK)
         fail();
     if (!statement)
-        throw DatabaseError(SQLITE_MISUSE, "empty statement");
+        fail(SQLITE_MISUSE, "empty statement");
     return statement;
 }
 
@@ -220,7 +226,14 @@ void Database::forgetStatements()
     }
 }
 
-void Database::fail() const { throw DatabaseError(sqlite3_errcode(handle_) & 0xFF, sqlite3_errmsg(handle_)); }
+void Database::fail() const { fail(sqlite3_errcode(handle_) & 0xFF, sqlite3_errmsg(handle_)); }
+
+void Database::fail(int code, const std::string& message) const
+{
+    if (failure_)
+        failure_(code, message);
+    throw DatabaseError(code, message);
+}
 
 void Database::rolledBack()
 {

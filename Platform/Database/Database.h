@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Foundation/Time.h"
+
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -44,6 +46,8 @@ public:
     /// Text is copied; an empty text is bound as text, never as NULL.
     Query& bind(int parameter, std::string_view value);
     Query& bind(int parameter, const char* value) { return bind(parameter, std::string_view(value)); }
+    /// As seconds since 1970, like every stored time.
+    Query& bind(int parameter, Time value) { return bind(parameter, value.seconds); }
     Query& bindBytes(int parameter, std::string_view value);
     Query& bindNull(int parameter);
     template <class Integer>
@@ -82,6 +86,8 @@ public:
     std::optional<std::int64_t> optionalInteger(int column) const;
     std::optional<double> optionalReal(int column) const;
     std::optional<std::string> optionalText(int column) const;
+    Time time(int column) const { return {real(column)}; }
+    std::optional<Time> optionalTime(int column) const;
 
     sqlite3_stmt* handle() const { return statement_; }
 
@@ -99,9 +105,11 @@ private:
 class Database {
 public:
     enum class Access { readWrite, readOnly };
+    /// Throws a store's own kind of `DatabaseError`, so that its failures say whose they are.
+    using Failure = void (*)(int code, const std::string& message);
 
     /// Opens the file; `readWrite` creates it where it is missing. ":memory:" is a database of its own.
-    Database(const std::string& path, Access access, int busyMilliseconds);
+    Database(const std::string& path, Access access, int busyMilliseconds, Failure failure = nullptr);
     ~Database();
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
@@ -152,6 +160,7 @@ public:
 
     sqlite3* handle() const { return handle_; }
     [[noreturn]] void fail() const; // with the connection's last error
+    [[noreturn]] void fail(int code, const std::string& message) const;
 
 private:
     friend class Query;
@@ -167,6 +176,7 @@ private:
 
     sqlite3* handle_ = nullptr;
     int busyMilliseconds_;
+    Failure failure_;
     std::unordered_map<std::string, std::vector<sqlite3_stmt*>, TextHash, std::equal_to<>> idle_;
     std::vector<std::function<void()>> rollbackActions_;
 };
