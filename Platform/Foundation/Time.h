@@ -13,6 +13,9 @@ struct Time {
 
     static Time now();
 
+    /// Before everything that ever happened: the start of the year 1.
+    static constexpr Time distantPast();
+
     /// The whole second at or before this time, kept within 64 bits.
     std::int64_t floorSeconds() const
     {
@@ -27,6 +30,8 @@ struct Time {
     friend Time operator-(Time time, double interval) { return {time.seconds - interval}; }
     friend double operator-(Time later, Time earlier) { return later.seconds - earlier.seconds; }
 };
+
+constexpr Time Time::distantPast() { return {-62'135'769'600}; }
 
 /// Where a component reads the time, so that tests can give it another clock.
 using Clock = std::function<Time()>;

@@ -53,6 +53,17 @@ TEST_F(DatabaseTest, FailuresCarryWhatSQLiteSays)
     } catch (const DatabaseError& error) {
         EXPECT_STREQ(error.what(), "no such column: missing");
     }
+    struct StoreError : DatabaseError {
+        using DatabaseError::DatabaseError;
+    };
+    Database store(":memory:", Database::Access::readWrite, 100,
+        [](int code, const std::string& message) { throw StoreError(code, "the store: " + message); });
+    try {
+        store.execute("SELECT missing");
+        FAIL();
+    } catch (const StoreError& error) {
+        EXPECT_STREQ(error.what(), "the store: no such column: missing");
+    }
 }
 
 } // namespace
