@@ -1,0 +1,214 @@
+#pragma once
+
+#include "Platform/Database/Database.h"
+#include "Sources/Backups/ChangeEvent.h"
+#include "Sources/Backups/JournalSource.h"
+#include "Sources/Base/PathTree.h"
+#include "Sources/Journal/EventRange.h"
+#include "Sources/Journal/JournalCoverage.h"
+#include "Sources/Journal/PathSummary.h"
+#include "Sources/Journal/RecordingState.h"
+#include "Sources/Journal/SelfExclusion.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace corvane {
+
+/// The journal of recorded changes: a connection to its tables in the store file.
+///
+/// Safe to use from several threads: an operation takes the store's lock itself. One that takes a `Guard` expects the
+/// lock held, so that several can be combined. The lock is not recursive: whoever holds a guard calls only such
+/// operations. Failures are `JournalStore::StoreError`; operations that answer "nothing" instead say so, are meant for
+/// what is only shown, and have a form with a guard that fails.
+///
+/// Event IDs are unsigned; SQLite keeps their bits.
+class JournalStore final : public JournalSource {
+public:
+    using EventRange = corvane::EventRange;
+    using Coverage = JournalCoverage;
+    using PathSummary = corvane::PathSummary;
+    using RecordingState = corvane::RecordingState;
+
+    class StoreError : public std::runtime_error {
+    public:
+        explicit StoreError(const std::string& problem);
+        const std::string message; // without "journal store: "
+    };
+
+    /// The store's lock, held, and with it the connection.
+    class Guard {
+    public:
+        platform::Database& database() const { return store_->database_; }
+        PathTree& tree() const { return store_->tree_; }
+
+    private:
+        friend class JournalStore;
+        explicit Guard(JournalStore& store) : store_(&store), lock_(store.mutex_) {}
+
+        JournalStore* store_;
+        std::unique_lock<std::mutex> lock_;
+    };
+    Guard lock() { return Guard(*this); }
+
+    // MARK: Opening
+
+    /// Opens the store for writing, brings an older layout up to date and keeps the file out of backups. The file and
+    /// its folder are created where they are missing. Without an exclusion the store leaves out the application's own
+    /// files. A folder that can't be created is a `platform::SystemError`.
+    explicit JournalStore(const std::string& path, std::optional<SelfExclusion> selfExclusion = std::nullopt);
+    /// The same for a file whose folder exists; backups are not told.
+    static std::unique_ptr<JournalStore> open(const std::string& path, SelfExclusion selfExclusion);
+    static std::unique_ptr<JournalStore> openInMemory(SelfExclusion selfExclusion = {});
+    /// Changes nothing, whatever the file holds.
+    static std::unique_ptr<JournalStore> openReadOnly(const std::string& path);
+    /// Writes a resume point that is still pending.
+    ~JournalStore() override;
+
+    // MARK: Recording
+
+    /// Stores a batch, whole or not at all, and moves the resume point to its highest ID. Events of the application's
+    /// own files are left out; what is stored already is not stored twice.
+    void append(const std::vector<ChangeEvent>& events);
+
+    /// The highest event ID that the journal was given.
+    std::optional<std::uint64_t> lastEventID();
+    /// Writes the resume point of batches that held nothing to store.
+    void flushResumePoint();
+
+    /// Claims a range that was delivered without a loss (`fromID` below `toID`). Holes, retired event stores and what
+    /// was pruned after `sincePruneGeneration` (nothing: ever) are left out.
+    void extendCoverage(const Coverage& row, std::optional<std::int64_t> sincePruneGeneration = std::nullopt);
+    /// To be read before the delivery of a range begins that is claimed afterwards.
+    std::int64_t pruneGeneration();
+
+    /// Events that the event service lost for good; without `to` all from `from` on, until open holes are closed.
+    void recordHole(std::uint64_t from, std::optional<std::uint64_t> to, const std::optional<std::string>& storeUUID);
+    /// Ends every open hole at `id`, or just above its start. Answers how many there were.
+    std::int64_t closeOpenHoles(std::uint64_t id);
+
+    // MARK: Reading
+
+    std::int64_t eventCount(const EventRange& window);
+    struct Count {
+        std::int64_t count;
+        bool reachedLimit;
+        friend bool operator==(const Count&, const Count&) = default;
+    };
+    Count countEvents(const EventRange& window, std::int64_t limit);
+    std::optional<std::uint64_t> newestEventID();
+
+    std::vector<ChangeEvent> events(
+        const std::string& path, std::uint64_t lowerExclusive, std::uint64_t upperInclusive) override;
+    std::optional<CoveredEvents> coveredEvents(
+        const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID) override;
+
+    enum class Plan { choose, subtreeWalk, windowScan }; // they differ in speed alone
+    /// The events of a folder and all below it, by ID and path. Those of "/" itself are left out. The caller has a read
+    /// transaction open.
+    static std::vector<ChangeEvent> eventsUnder(
+        const Guard& guard, const std::string& folder, const EventRange& window, Plan plan = Plan::choose);
+
+    /// One path's events, oldest first. A read that breaks off answers what it has.
+    std::vector<ChangeEvent> eventsOfPath(const std::string& path, const EventRange& window);
+
+    struct EventLookup {
+        std::string path;
+        EventRange window;
+        friend bool operator==(const EventLookup&, const EventLookup&) = default;
+    };
+    struct EventLookupHash {
+        std::size_t operator()(const EventLookup& lookup) const noexcept
+        {
+            return std::hash<std::string>()(lookup.path) ^ std::hash<EventRange>()(lookup.window);
+        }
+    };
+    using LastEvents = std::unordered_map<EventLookup, ChangeEvent, EventLookupHash>;
+    /// The last event of each path in its window; lookups without one are left out.
+    LastEvents lastEvents(const std::vector<EventLookup>& lookups);
+
+    using PathSummaries = std::unordered_map<std::string, PathSummary>;
+    struct FolderSummaries {
+        PathSummaries paths;
+        bool isTruncated = false; // `stops` ended the reading
+    };
+    /// One summary for each path below a folder with events in the window, read in chunks of so many event IDs (0: all
+    /// at once). `keeps` (may be null) is asked of each chunk's summaries, `stops` after each chunk with the number of
+    /// paths so far. Both are called under the store's lock.
+    FolderSummaries pathSummaries(const std::string& folder, const EventRange& window, std::uint64_t chunk,
+        const std::function<bool(const PathSummary&)>& keeps, const std::function<bool(std::size_t)>& stops);
+    PathSummaries summariesForPaths(const std::vector<std::string>& paths, const std::vector<EventRange>& windows);
+
+    struct RenamePartner {
+        std::uint64_t eventID;
+        std::string path;
+        friend bool operator==(const RenamePartner&, const RenamePartner&) = default;
+    };
+    /// The nearest other rename of the same file, at most `radius` event IDs away.
+    std::optional<RenamePartner> renamePartner(std::uint64_t eventID, std::uint64_t fileID, std::uint64_t radius);
+
+    RecordingState recordingState();
+    static RecordingState recordingState(const Guard& guard);
+
+    // MARK: Coverage and holes
+
+    /// Every row; none on failure.
+    std::vector<Coverage> coverageRows() override;
+    static std::vector<Coverage> coverageRows(const Guard& guard);
+    /// The holes of an event store and those of no store (without a store: all), by their lower ends; an open one ends
+    /// at `EventRange::open`. None on failure.
+    std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) override;
+    static std::vector<EventRange> holesInWindow(
+        const Guard& guard, const std::optional<std::string>& storeUUID, const EventRange& window);
+
+    bool covers(const std::string& path, const EventRange& window);
+    std::optional<std::uint64_t> coveredHead(const std::string& path, std::uint64_t lowerExclusive);
+
+    // MARK: Event stores
+
+    struct RetiredStore {
+        std::string uuid;
+        std::optional<EventRange> span; // IDs that may hold its leftovers
+        friend bool operator==(const RetiredStore&, const RetiredStore&) = default;
+    };
+    struct StoreSwitch {
+        std::vector<RetiredStore> retired;
+        std::optional<std::string> invalidHead; // why nothing was retired
+        friend bool operator==(const StoreSwitch&, const StoreSwitch&) = default;
+    };
+    /// Notes which event store the volume has now and retires its earlier ones. `liveHead` is that store's newest ID.
+    StoreSwitch switchStore(const std::string& currentUUID, std::uint64_t liveHead);
+    std::vector<RetiredStore> retiredStores();
+
+    // MARK: Settings
+
+    /// A text of the journal's table of settings. Nothing where there is none, and on failure.
+    std::optional<std::string> metaValue(std::string_view key);
+    static std::optional<std::string> metaValue(const Guard& guard, std::string_view key);
+    void setMetaValue(std::string_view key, std::string_view value);
+    static void setMetaValue(const Guard& guard, std::string_view key, std::string_view value);
+
+private:
+    enum class Access { writable, readOnly };
+    JournalStore(Access access, const std::string& path, SelfExclusion selfExclusion);
+
+    void writeBatch(const std::vector<const ChangeEvent*>& events, std::uint64_t resumePoint);
+    void advanceLastEventID(std::uint64_t point);
+
+    std::mutex mutex_;
+    platform::Database database_;
+    PathTree tree_;
+    std::optional<std::uint64_t> pendingResumePoint_; // of batches that held nothing to store
+    const SelfExclusion selfExclusion_;
+};
+
+} // namespace corvane

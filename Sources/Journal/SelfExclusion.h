@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace corvane {
+
+/// The application's own files. The journal leaves their events out: recording them would cause more of them. All paths
+/// have their links resolved and are normalised, like those of recorded events.
+struct SelfExclusion {
+    std::set<std::string, std::less<>> files;
+    std::vector<std::string> directories; // with all they hold; "/" counts for nothing
+
+    /// What the application writes for the store at `storePath`, whether the store exists yet or not: the store, its
+    /// companions and lock files, the backup log beside it, and the application's own folders.
+    static SelfExclusion forStore(const std::string& storePath,
+        const std::optional<std::string>& productFolder = productSupportFolder(),
+        const std::optional<std::string>& projectFolder = projectSupportFolder(),
+        const std::optional<std::string>& groupFolder = groupContainerFolder());
+
+    bool isEmpty() const { return files.empty() && directories.empty(); }
+    bool covers(std::string_view path) const;
+
+    /// The folder of this name in the user's application support folder.
+    static std::string supportFolder(const std::string& name);
+    static std::string productSupportFolder(); // holds the default store
+    static std::string projectSupportFolder();
+    static std::string groupContainerFolder(); // shared with the widget
+
+    friend bool operator==(const SelfExclusion&, const SelfExclusion&) = default;
+};
+
+} // namespace corvane
