@@ -16,8 +16,6 @@ constexpr std::size_t rememberedFolders = 20'000;
 /// No path is this deep: parents that never end are damage.
 constexpr std::size_t deepest = 100'000;
 
-[[noreturn]] void failAsDamaged(const std::string& message) { throw platform::DatabaseError(SQLITE_CORRUPT, message); }
-
 } // namespace
 
 PathTree::PathTree(platform::Database& database, std::string table, std::string generationSQL)
@@ -113,7 +111,7 @@ PathTree::Entry PathTree::entry(ID id)
     Query row = database_.query(entrySQL_);
     row.bind(1, id);
     if (!row.step())
-        failAsDamaged(concat(table_, " row ", id, " missing"));
+        database_.fail(SQLITE_CORRUPT, concat(table_, " row ", id, " missing"));
     return {row.integer(0), row.string(1)};
 }
 
@@ -135,7 +133,7 @@ const std::optional<std::string>& PathTree::Texts::directory(ID id)
     auto known = folders_.end();
     while (id != 0 && (known = folders_.find(id)) == folders_.end()) {
         if (way.size() == deepest)
-            failAsDamaged(concat(tree_.table_, " row ", id, " has no top"));
+            tree_.database_.fail(SQLITE_CORRUPT, concat(tree_.table_, " row ", id, " has no top"));
         Entry entry = tree_.entry(id);
         way.push_back({id, std::move(entry.name)});
         id = entry.parent;
