@@ -14,6 +14,7 @@ public:
 
     void post(Action action) override;
     void postAfter(double seconds, Action action, double leeway = 0) override;
+    Poster poster() override;
 
     /// Runs actions on the calling thread until `quit`.
     void run();

@@ -7,9 +7,9 @@
 
 namespace platform {
 
-/// Actions of one queue run one at a time, in their order, on a thread that the queue keeps while it has work.
-/// Its destructor waits for the action that is running and for those already posted; delayed ones that are not due are
-/// dropped. It must not be destroyed by an action of its own.
+/// Actions of one queue run one at a time, in their order, on a thread of the queue's own.
+/// Its destructor waits for the action that is running and for those already posted; delayed ones that are not due, and
+/// those posted from then on, are dropped. It must not be destroyed by an action of its own.
 class SerialQueue final : public Executor {
 public:
     explicit SerialQueue(std::string label, Quality quality = Quality::standard);
@@ -19,14 +19,18 @@ public:
 
     void post(Action action) override;
     void postAfter(double seconds, Action action, double leeway = 0) override;
+    Poster poster() override;
 
-    /// Runs `action` after all that was posted before and returns when it has run. Never called from the queue itself.
+    /// Runs `action` after all that was posted before and returns when it has run; an exception of its own comes back.
+    /// Never called from the queue itself.
     void run(const Action& action);
 
     const std::string& label() const;
     Quality quality() const;
 
 private:
+    void start();
+
     struct State;
     std::shared_ptr<State> state_;
 };

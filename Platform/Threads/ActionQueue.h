@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Platform/Threads/Executor.h"
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <optional>
+
+namespace platform {
+
+/// What an executor has yet to do. Safe in threads. Times are seconds since 1970, and whoever takes actions says what
+/// time it is.
+class ActionQueue {
+public:
+    /// False once the queue is closed.
+    bool add(Action action);
+    bool addDelayed(double due, double leeway, Action action);
+
+    /// The next action that is due, if any.
+    std::optional<Action> take(double now);
+    /// Waits for it, on the wall clock. Nothing when the queue is closed and empty, or `wake` was called.
+    std::optional<Action> waitAndTake();
+    void wake();
+
+    /// How many actions are due.
+    std::size_t dueCount(double now);
+    /// The time by which somebody must look again; nothing without delayed actions.
+    std::optional<double> nextLook() const;
+    /// The time of the next delayed action.
+    std::optional<double> nextDue() const;
+
+    /// Takes no more actions and drops the delayed ones; what is due can still be taken.
+    void close();
+
+private:
+    struct Delayed {
+        double leeway;
+        Action action;
+    };
+
+    void collectDue(double now);
+    std::optional<Action> takeFirst();
+    std::optional<double> latestLook() const;
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<Action> ready_;
+    std::multimap<double, Delayed> delayed_; // by the time when they are due; equal times in the order of posting
+    bool isClosed_ = false;
+    bool isWoken_ = false;
+};
+
+} // namespace platform

@@ -1,0 +1,79 @@
+#include "Platform/Threads/SerialQueue.h"
+
+#include "Platform/Foundation/Time.h"
+#include "Platform/Threads/ActionQueue.h"
+#include "Platform/Threads/Thread.h"
+
+#include <future>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+namespace platform {
+
+struct SerialQueue::State {
+    State(std::string label_, Quality quality_) : label(std::move(label_)), quality(quality_) {}
+
+    const std::string label;
+    const Quality quality;
+    ActionQueue actions;
+    std::once_flag started;
+    std::thread thread;
+};
+
+SerialQueue::SerialQueue(std::string label, Quality quality)
+    : state_(std::make_shared<State>(std::move(label), quality))
+{}
+
+SerialQueue::~SerialQueue()
+{
+    state_->actions.close();
+    std::call_once(state_->started, [] {}); // waits for a start under way; later posts are refused
+    if (state_->thread.joinable())
+        state_->thread.join();
+}
+
+void SerialQueue::start()
+{
+    std::call_once(state_->started, [this] {
+        state_->thread = startThread(state_->label, state_->quality, [this] {
+            const Running running(*this);
+            while (const std::optional<Action> action = state_->actions.waitAndTake())
+                (*action)();
+        });
+    });
+}
+
+void SerialQueue::post(Action action)
+{
+    if (state_->actions.add(std::move(action)))
+        start();
+}
+
+void SerialQueue::postAfter(double seconds, Action action, double leeway)
+{
+    if (!(seconds > 0))
+        post(std::move(action));
+    else if (state_->actions.addDelayed(Time::now().seconds + seconds, leeway, std::move(action)))
+        start();
+}
+
+Executor::Poster SerialQueue::poster()
+{
+    start(); // a poster alone could not
+    return [state = state_](Action action) { return state->actions.add(std::move(action)); };
+}
+
+void SerialQueue::run(const Action& action)
+{
+    const auto task = std::make_shared<std::packaged_task<void()>>(action);
+    std::future<void> end = task->get_future();
+    post([task] { (*task)(); });
+    end.get();
+}
+
+const std::string& SerialQueue::label() const { return state_->label; }
+Quality SerialQueue::quality() const { return state_->quality; }
+
+} // namespace platform

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Platform/Threads/Executor.h"
+#include "Platform/Threads/TaskLocal.h"
+
+#include <atomic>
+#include <coroutine>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace platform {
+
+/// A started task: its chain of coroutines, where it runs, whether it was cancelled. Made by `start`; the rest of a
+/// program knows it through `TaskHandle`.
+///
+/// The outermost coroutine belongs to the state, each inner one to the expression that awaits it. While the task waits,
+/// the duty to go on lies in one `Turn`; when that is dropped, or the task's owner goes, the coroutines are destroyed
+/// where they stand, and with them their locals.
+class TaskState : public std::enable_shared_from_this<TaskState> {
+public:
+    explicit TaskState(Executor& executor);
+    ~TaskState();
+    TaskState(const TaskState&) = delete;
+    TaskState& operator=(const TaskState&) = delete;
+
+    /// The one that runs on this thread; null outside tasks.
+    static TaskState* current();
+
+    /// From any thread; once.
+    void cancel();
+    bool isCancelled() const { return isCancelled_; }
+    bool isFinished() const { return isFinished_; }
+
+    /// Begins with `outermost`, which it takes over.
+    void begin(std::coroutine_handle<> outermost);
+    /// Cancels and ends the task now; one that is running ends at its next co_await. On the task's executor.
+    void abandon();
+    bool isAbandoned() const { return isAbandoned_; }
+
+    /// What a coroutine of the task does next, once the one that calls this has suspended itself.
+    void continueWith(std::coroutine_handle<> coroutine) { next_ = coroutine; }
+    void finish(std::exception_ptr error);
+
+    class Turn;
+    /// Suspends the task until the turn is used.
+    Turn waitAt(std::coroutine_handle<> coroutine);
+
+private:
+    friend class CancelHandler;
+    struct Handler;
+
+    void run();
+    void post();
+    void destroyCoroutines();
+
+    const Executor::Poster poster_;
+    LocalValues locals_;
+
+    // The executor's alone:
+    std::coroutine_handle<> outermost_;
+    std::coroutine_handle<> next_;
+    std::coroutine_handle<> waiting_;
+    bool isRunning_ = false;
+    bool isDue_ = false;
+    bool isAbandoned_ = false;
+    std::exception_ptr error_;
+
+    std::atomic<bool> isFinished_ = false;
+    std::atomic<bool> isCancelled_ = false;
+    std::mutex mutex_; // of the handlers
+    std::vector<std::shared_ptr<Handler>> handlers_;
+};
+
+class TaskState::Turn {
+public:
+    Turn() = default;
+    explicit Turn(std::shared_ptr<TaskState> task) : task_(std::move(task)) {}
+    Turn(Turn&&) = default;
+    Turn& operator=(Turn&&) = delete;
+    ~Turn();
+
+    /// The task goes on, on its executor.
+    void use();
+
+private:
+    std::shared_ptr<TaskState> task_;
+};
+
+/// Calls `action` when the running task is cancelled, on the thread that cancels; at once if it is cancelled already,
+/// never outside tasks. The destructor waits for a call that is under way, so take no lock in the action that is held
+/// while the handler goes.
+class CancelHandler {
+public:
+    explicit CancelHandler(Action action);
+    ~CancelHandler();
+    CancelHandler(const CancelHandler&) = delete;
+    CancelHandler& operator=(const CancelHandler&) = delete;
+
+private:
+    TaskState* const task_;
+    std::shared_ptr<TaskState::Handler> handler_;
+};
+
+} // namespace platform
