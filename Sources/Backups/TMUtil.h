@@ -1,0 +1,100 @@
+#pragma once
+
+#include "Platform/Foundation/Process.h"
+#include "Sources/Base/CaseNames.h"
+
+#include <cstdint>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+/// All that is learnt from Time Machine through its command-line tool goes through `run`, which knows only verbs that
+/// read. `runProcess` runs the other system tools.
+namespace corvane::TMUtil {
+
+enum class ReadOnlyVerb {
+    destinationinfo,
+    status,
+    latestbackup,
+    listbackups,
+    listlocalsnapshots,
+    listlocalsnapshotdates,
+    isexcluded,
+    machinedirectory,
+    compare,
+    uniquesize,
+};
+
+constexpr auto caseNames(ReadOnlyVerb)
+{
+    return std::to_array<std::string_view>({"destinationinfo", "status", "latestbackup", "listbackups",
+        "listlocalsnapshots", "listlocalsnapshotdates", "isexcluded", "machinedirectory", "compare", "uniquesize"});
+}
+
+constexpr double defaultTimeout = 30;
+
+/// The tool ended with an error; `errors` is what it said, without white space around it.
+struct Failure : std::runtime_error {
+    Failure(ReadOnlyVerb verb, std::int32_t exitCode, std::string errors);
+    ReadOnlyVerb verb;
+    std::int32_t exitCode;
+    std::string errors;
+    friend bool operator==(const Failure& a, const Failure& b)
+    {
+        return a.verb == b.verb && a.exitCode == b.exitCode && a.errors == b.errors;
+    }
+};
+
+struct TimedOut : std::runtime_error {
+    TimedOut(ReadOnlyVerb verb, double timeout);
+    ReadOnlyVerb verb;
+    double timeout;
+    friend bool operator==(const TimedOut& a, const TimedOut& b) { return a.verb == b.verb && a.timeout == b.timeout; }
+};
+
+/// The tool ended, perhaps well, but part of its output is missing.
+struct OutputUnread : std::runtime_error {
+    OutputUnread(ReadOnlyVerb verb, std::int32_t exitCode);
+    ReadOnlyVerb verb;
+    std::int32_t exitCode;
+    friend bool operator==(const OutputUnread& a, const OutputUnread& b)
+    {
+        return a.verb == b.verb && a.exitCode == b.exitCode;
+    }
+};
+
+/// The tool's answer is not what its verb promises.
+struct ParseError : std::runtime_error {
+    ParseError(ReadOnlyVerb verb, std::string reason);
+    ReadOnlyVerb verb;
+    std::string reason;
+    friend bool operator==(const ParseError& a, const ParseError& b)
+    {
+        return a.verb == b.verb && a.reason == b.reason;
+    }
+};
+
+/// Refused before anything was started: the call would have read whole backups.
+struct UnscopedCall : std::runtime_error {
+    explicit UnscopedCall(ReadOnlyVerb verb);
+    ReadOnlyVerb verb;
+    friend bool operator==(const UnscopedCall& a, const UnscopedCall& b) { return a.verb == b.verb; }
+};
+
+using platform::OutputUnfinished;
+using platform::ProcessResult;
+
+/// Throws `UnscopedCall` where `compare` or `uniquesize` would run without the paths that bound their work.
+void checkScope(ReadOnlyVerb verb, const std::vector<std::string>& arguments);
+
+/// What "tmutil VERB ARGUMENT…" prints. Blocks until it has an answer. Throws the errors above, or
+/// `platform::SystemError` where the tool can't be started.
+std::string run(ReadOnlyVerb verb, const std::vector<std::string>& arguments, double timeout = defaultTimeout);
+
+/// Runs any tool, found at its real place (`platform::machine::path`): its result, whatever its exit code, or nothing
+/// where it overran. Throws `OutputUnfinished` and `platform::SystemError`. Blocks for at most `timeout` + 5 s.
+std::optional<ProcessResult> runProcess(
+    const std::string& executable, const std::vector<std::string>& arguments, double timeout);
+
+} // namespace corvane::TMUtil
