@@ -46,6 +46,8 @@ public:
     const PropertyData* data() const { return std::get_if<PropertyData>(&value_); }
     std::optional<Time> date() const;
     std::optional<bool> boolean() const;
+    /// Whether it is a whole number, as opposed to a real one or a boolean.
+    bool isInteger() const { return std::holds_alternative<std::int64_t>(value_); }
     /// Whole numbers, real ones (towards zero, within 64 bits) and booleans (1, 0).
     std::optional<std::int64_t> integer() const;
     /// Any number; a boolean counts as 1 or 0.
