@@ -1,0 +1,111 @@
+#include "Platform/Events/EventService.h"
+
+#include "Platform/Database/Database.h"
+#include "Platform/Events/EventStream.h"
+#include "Platform/Events/HistoryReader.h"
+#include "Platform/Events/ServiceConnection.h"
+#include "Platform/Foundation/Log.h"
+#include "Platform/Foundation/Paths.h"
+
+#include <map>
+#include <mutex>
+
+namespace platform::events {
+namespace {
+
+constexpr double answerTime = 20; // seconds; a service that starts looks at every folder first
+
+const Log log("events");
+
+/// The last good answer of each machine's service, so that a service that ends and starts again changes nothing for
+/// those who ask.
+class Answers {
+public:
+    void keep(const ServiceAddress& address, const Reply& reply)
+    {
+        const std::lock_guard guard(lock_);
+        answers_[address] = reply;
+    }
+
+    std::optional<Reply> last(const ServiceAddress& address)
+    {
+        const std::lock_guard guard(lock_);
+        const auto known = answers_.find(address);
+        return known == answers_.end() ? std::nullopt : std::optional(known->second);
+    }
+
+private:
+    std::mutex lock_;
+    std::map<ServiceAddress, Reply> answers_;
+};
+
+std::optional<Reply> position()
+{
+    static Answers answers;
+    const ServiceAddress address = ServiceAddress::current();
+    auto connection = ServiceConnection::open(address, answerTime);
+    const auto reply = connection ? connection->ask(Question::position, answerTime) : std::nullopt;
+    if (!reply || reply->kind != Reply::Kind::accepted)
+        return answers.last(address);
+    answers.keep(address, *reply);
+    return reply;
+}
+
+void order(Question question, std::uint64_t argument = 0)
+{
+    auto connection = ServiceConnection::open(ServiceAddress::current(), answerTime);
+    if (!connection || !connection->ask(question, answerTime, argument))
+        log.error("the event service doesn't answer");
+}
+
+} // namespace
+
+std::uint64_t currentEventID()
+{
+    const auto reply = position();
+    return reply ? reply->id : 0;
+}
+
+std::optional<std::string> storeUUID(std::uint64_t device)
+{
+    const auto reply = position();
+    if (!reply || reply->device != device)
+        return std::nullopt;
+    return std::string(reply->storeUUID, sizeof reply->storeUUID);
+}
+
+std::uint64_t lastEventID(std::uint64_t device, Time before)
+{
+    if (!storeUUID(device))
+        return 0;
+    try {
+        Database history(
+            paths::append(ServiceAddress::current().folder(), historyName), Database::Access::readOnly, 5000);
+        const auto id = history.integer(
+            "SELECT last_id FROM moments WHERE second < ?1 ORDER BY second DESC LIMIT 1", before.floorSeconds());
+        return static_cast<std::uint64_t>(id.value_or(0));
+    } catch (const DatabaseError& error) {
+        log.error("the event history can't be read: ", error.what());
+        return 0;
+    }
+}
+
+namespace service {
+
+void stop()
+{
+    auto connection = ServiceConnection::open(ServiceAddress::current(), answerTime, false);
+    if (!connection || !connection->send(Question::stop))
+        return;
+    while (connection->isOpen() && connection->receive(answerTime)) {
+    }
+}
+
+void dropForStreams() { order(Question::dropForStreams); }
+void dropForGood() { order(Question::dropForGood); }
+void announce(std::uint32_t flag) { order(Question::announce, flag); }
+void renewStore() { order(Question::renewStore); }
+void setStreamFault(StreamFault fault) { order(Question::setStreamFault, static_cast<std::uint64_t>(fault)); }
+
+} // namespace service
+} // namespace platform::events

@@ -1,0 +1,123 @@
+#include "Platform/Events/ServiceConnection.h"
+
+#include "Platform/Foundation/Log.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Process.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
+#include <unistd.h>
+
+namespace platform::events {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+const Log log("events");
+
+double secondsUntil(Clock::time_point moment)
+{
+    return std::max(0.0, std::chrono::duration<double>(moment - Clock::now()).count());
+}
+
+/// The program answers once its service can be reached, or once it knows that another one runs.
+void startService(const ServiceAddress& address)
+{
+    ProcessOptions options;
+    options.environment = {{"CORVANE_SYSTEM_ROOT", address.machineRoot}, {"CORVANE_DATA_VOLUME", address.volume}};
+    try {
+        const auto result = runProcess(machine::path(machine::fseventsd), {}, 20, options);
+        if (!result || result->exitCode != 0)
+            log.error("the event service doesn't start: ", Private{result ? trimmed(result->errors) : "time-out"});
+    } catch (const std::exception& error) {
+        log.error("the event service can't be run: ", Private{error.what()});
+    }
+}
+
+} // namespace
+
+ServiceAddress ServiceAddress::current() { return {machine::root(), machine::dataVolumeFolder()}; }
+
+std::string ServiceAddress::folder() const { return paths::append(machineRoot, ".fseventsd"); }
+
+std::string socketPath(const Descriptor& folder) { return concat("/proc/self/fd/", folder.get(), "/", socketName); }
+
+bool isOwnPeer(int socket)
+{
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == ::geteuid();
+}
+
+std::optional<ServiceConnection> ServiceConnection::connect(const ServiceAddress& address)
+{
+    const Descriptor folder(::open(address.folder().c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    Descriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+    if (!folder || !socket)
+        return std::nullopt;
+    sockaddr_un name{};
+    name.sun_family = AF_UNIX;
+    const std::string path = socketPath(folder);
+    std::memcpy(name.sun_path, path.c_str(), path.size() + 1);
+    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&name), sizeof name) != 0 || !isOwnPeer(socket.get()))
+        return std::nullopt;
+    return ServiceConnection(std::move(socket), address.volume);
+}
+
+std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& address, double seconds, bool starts)
+{
+    const Clock::time_point deadline =
+        Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
+    while (true) {
+        if (auto connection = connect(address)) {
+            const auto reply = connection->ask(Question::hello, secondsUntil(deadline));
+            if (reply && reply->kind == Reply::Kind::accepted)
+                return connection;
+        }
+        if (!starts || Clock::now() >= deadline)
+            return std::nullopt;
+        startService(address);
+        if (auto connection = connect(address))
+            continue;
+        // One that is about to end still holds the machine's lock.
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+}
+
+bool ServiceConnection::send(Question question, std::uint64_t argument) const
+{
+    const Request request{.question = question, .argument = argument};
+    std::string message(reinterpret_cast<const char*>(&request), sizeof request);
+    message += volume_;
+    return ::send(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
+}
+
+std::optional<Reply> ServiceConnection::receive(double seconds)
+{
+    pollfd waiting{socket_.get(), POLLIN, 0};
+    if (!socket_ || ::poll(&waiting, 1, static_cast<int>(std::min(seconds, 1e6) * 1000)) <= 0)
+        return std::nullopt;
+    Reply reply;
+    const ssize_t got = ::recv(socket_.get(), &reply, sizeof reply, MSG_DONTWAIT);
+    if (got == sizeof reply)
+        return reply;
+    if (got >= 0 || (errno != EAGAIN && errno != EINTR))
+        socket_.close();
+    return std::nullopt;
+}
+
+std::optional<Reply> ServiceConnection::ask(Question question, double seconds, std::uint64_t argument)
+{
+    return send(question, argument) ? receive(seconds) : std::nullopt;
+}
+
+} // namespace platform::events
