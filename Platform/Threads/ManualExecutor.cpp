@@ -15,7 +15,12 @@ struct ManualExecutor::State {
 
 ManualExecutor::ManualExecutor(Time start) : state_(std::make_shared<State>()) { state_->now = start.seconds; }
 
-ManualExecutor::~ManualExecutor() { state_->actions.close(); }
+ManualExecutor::~ManualExecutor()
+{
+    state_->actions.close();
+    while (state_->actions.take(state_->now)) { // dropped: they may hold posters, and with them the state
+    }
+}
 
 void ManualExecutor::post(Action action) { state_->actions.add(std::move(action)); }
 
