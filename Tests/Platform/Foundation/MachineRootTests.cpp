@@ -1,0 +1,43 @@
+#include "Platform/Foundation/MachineRoot.h"
+
+#include "Tests/Support/TestFolder.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+using namespace platform;
+
+TEST(MachineRootTest, SystemLocationsLieBelowTheRootThatTheEnvironmentNames)
+{
+    const TestFolder folder;
+    files::createFolders(folder / "real");
+    ASSERT_EQ(::symlink("real", (folder / "link").c_str()), 0);
+    const TestVariable root("CORVANE_SYSTEM_ROOT", folder / "link/one");
+    EXPECT_EQ(machine::path(machine::devices), folder / "real/one/dev");
+    EXPECT_EQ(files::info(folder / "real/one")->mode, 0700u);
+    EXPECT_EQ(machine::path(folder / "real/one/dev"), folder / "real/one/dev");
+    {
+        const TestVariable other("CORVANE_SYSTEM_ROOT", folder / "two");
+        EXPECT_EQ(machine::path("/dev/disk4s1"), folder / "two/dev/disk4s1");
+    }
+    EXPECT_EQ(machine::root(), folder / "real/one");
+}
+
+TEST(MachineRootTest, TheDataVolumeAndTheProgramsLieElsewhere)
+{
+    const TestFolder folder;
+    const TestVariable root("CORVANE_SYSTEM_ROOT", folder / "root");
+    const TestVariable home("HOME", folder.path());
+    const TestVariable noVolume("CORVANE_DATA_VOLUME");
+    EXPECT_EQ(machine::path(machine::dataVolume), folder.path());
+    EXPECT_EQ(machine::path("/System/Volumes/Data/x/y"), folder / "x/y");
+    files::createFolders(folder / "volume");
+    const TestVariable volume("CORVANE_DATA_VOLUME", folder / "volume");
+    EXPECT_EQ(machine::path("/System/Volumes/Data/x"), folder / "volume/x");
+
+    const TestVariable programs("CORVANE_PROGRAMS", "/opt/programs");
+    EXPECT_EQ(machine::path(machine::mountAPFS), "/opt/programs/mount_apfs");
+    const TestVariable besides("CORVANE_PROGRAMS");
+    EXPECT_EQ(
+        machine::path(machine::tmutil), paths::append(paths::parent(paths::real("/proc/self/exe").value()), "tmutil"));
+}
