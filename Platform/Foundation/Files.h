@@ -107,6 +107,8 @@ std::string caches();             // XDG_CACHE_HOME
 std::string preferences();        // XDG_CONFIG_HOME
 std::string runtime();            // XDG_RUNTIME_DIR, or a folder of the user's own; created with mode 0700
 std::string temporary();          // TMPDIR
+/// What the programs of one application group share.
+std::string groupContainer(const std::string& group);
 
 } // namespace folders
 } // namespace platform

@@ -55,4 +55,9 @@ std::string temporary()
     return folder.empty() ? "/tmp" : folder;
 }
 
+std::string groupContainer(const std::string& group)
+{
+    return paths::append(paths::append(applicationSupport(), "Group Containers"), group);
+}
+
 } // namespace platform::folders

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -38,6 +39,12 @@ struct ClosedEventRange {
 
     friend bool operator==(const ClosedEventRange&, const ClosedEventRange&) = default;
 };
+
+/// An event ID as a bound in a store's queries. Stores keep signed numbers: an ID above them all counts as the largest.
+inline std::int64_t storedBound(std::uint64_t id)
+{
+    return static_cast<std::int64_t>(std::min<std::uint64_t>(id, std::numeric_limits<std::int64_t>::max()));
+}
 
 /// What is left of `ranges` without `removed`: a range that holds it splits in two. Their order stays, nothing is
 /// merged.

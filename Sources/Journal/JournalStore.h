@@ -16,7 +16,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -39,10 +38,11 @@ public:
     using PathSummary = corvane::PathSummary;
     using RecordingState = corvane::RecordingState;
 
-    class StoreError : public std::runtime_error {
+    /// "journal store: " and, as a rule, SQLite's words.
+    class StoreError : public platform::DatabaseError {
     public:
-        explicit StoreError(const std::string& problem);
-        const std::string message; // without "journal store: "
+        StoreError(int code, const std::string& problem);
+        const std::string message; // the problem alone
     };
 
     /// The store's lock, held, and with it the connection.
@@ -170,6 +170,11 @@ public:
     static std::vector<EventRange> holesInWindow(
         const Guard& guard, const std::optional<std::string>& storeUUID, const EventRange& window);
 
+    /// Cuts the range out of the rows of an event store and those of no store (without a store: of all), within the
+    /// caller's transaction.
+    static void removeFromCoverage(
+        const Guard& guard, const EventRange& range, const std::optional<std::string>& storeUUID);
+
     bool covers(const std::string& path, const EventRange& window);
     std::optional<std::uint64_t> coveredHead(const std::string& path, std::uint64_t lowerExclusive);
 
@@ -201,8 +206,8 @@ private:
     enum class Access { writable, readOnly };
     JournalStore(Access access, const std::string& path, SelfExclusion selfExclusion);
 
-    void writeBatch(const std::vector<const ChangeEvent*>& events, std::uint64_t resumePoint);
-    void advanceLastEventID(std::uint64_t point);
+    /// Within the caller's transaction.
+    void advanceLastEventID(const Guard& guard, std::uint64_t point);
 
     std::mutex mutex_;
     platform::Database database_;

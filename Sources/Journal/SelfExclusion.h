@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -11,6 +13,9 @@ namespace corvane {
 /// The application's own files. The journal leaves their events out: recording them would cause more of them. All paths
 /// have their links resolved and are normalised, like those of recorded events.
 struct SelfExclusion {
+    /// The store file, SQLite's companions and the lock files, by how their names go on after the store's.
+    static constexpr std::array storeFileSuffixes{"", "-wal", "-shm", "-journal", ".recorder-lock", ".index-lock"};
+
     std::set<std::string, std::less<>> files;
     std::vector<std::string> directories; // with all they hold; "/" counts for nothing
 
