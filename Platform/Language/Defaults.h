@@ -21,8 +21,7 @@ public:
     /// written, never lost.
     explicit Defaults(std::string path);
     /// In memory only.
-    static std::unique_ptr<Defaults> inMemory();
-    ~Defaults();
+    static Defaults inMemory();
 
     bool boolean(const std::string& key) const; // false where absent
     std::optional<std::int64_t> integer(const std::string& key) const;
@@ -45,7 +44,6 @@ public:
     [[nodiscard]] Observation observe(const std::string& key, std::function<void()> changed);
 
 private:
-    Defaults();
     struct State;
     std::shared_ptr<State> state_;
 };
