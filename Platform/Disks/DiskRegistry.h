@@ -17,7 +17,7 @@
 ///     private/var/disks.plist           this registry; changed under the lock "disks.lock" beside it
 ///     private/var/shelf/UUID/           the files of a volume whose disk is detached
 ///     private/var/snapshots/            the data volume's ".timemachine"
-///     private/var/timemachine/          what Time Machine remembers: its status, and which files it copied
+///     private/var/timemachine/          what Time Machine remembers: status, locks, which files it copied
 ///
 /// and in a volume
 ///
@@ -59,6 +59,7 @@ struct DiskRegistry {
     std::uint64_t lastEntryID = 0x100000400;
 
     Disk* find(const std::string& volumeUUID);
+    const Disk* find(const std::string& volumeUUID) const { return const_cast<DiskRegistry*>(this)->find(volumeUUID); }
 
     /// As it stands; empty where there is none yet.
     static DiskRegistry read();

@@ -77,6 +77,23 @@ void updateDeviceFiles(const DiskRegistry& registry)
         files::writeAtomically(paths::append(folder, name), "", 0600);
 }
 
+void removeMounts(DiskRegistry& registry, const Disk& disk)
+{
+    const std::string device = disk.volumeDevice();
+    std::erase_if(registry.mounts,
+        [&](const MadeMount& mount) { return !mount.isKernels && mount.source.ends_with("@" + device); });
+}
+
+void listBackupMounts(DiskRegistry& registry, const Disk& disk)
+{
+    removeMounts(registry, disk);
+    for (const Snapshot& snapshot : snapshots(disk.point)) {
+        registry.mounts.push_back({.source = concat(snapshot.name, "@", disk.volumeDevice()),
+            .point = paths::append(backupsLink(disk), paths::lastComponent(snapshot.tree)),
+            .type = "apfs"});
+    }
+}
+
 void giveDevices(DiskRegistry& registry, Disk& disk)
 {
     disk.number = freeNumber(registry);
@@ -86,15 +103,13 @@ void giveDevices(DiskRegistry& registry, Disk& disk)
     files::remove(backupsLink(disk));
     if (::symlink(snapshotFolderOf(disk.point).c_str(), backupsLink(disk).c_str()) != 0)
         throw SystemError(errno, concat("cannot link ", backupsLink(disk)));
+    listBackupMounts(registry, disk);
     updateDeviceFiles(registry);
 }
 
 void takeDevices(DiskRegistry& registry, Disk& disk)
 {
-    const std::string device = disk.volumeDevice();
-    std::erase_if(registry.mounts, [&](const MadeMount& mount) {
-        return !mount.isKernels && (mount.source == device || mount.source.ends_with("@" + device));
-    });
+    removeMounts(registry, disk);
     files::remove(backupsLink(disk));
     disk.number = 0;
     disk.entryID = 0;
@@ -202,6 +217,14 @@ void destroy(const std::string& volumeUUID)
     });
     if (!shelf.empty())
         files::remove(shelf);
+}
+
+void updateBackupMounts(const std::string& volumeUUID)
+{
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        if (const Disk& disk = known(registry, volumeUUID); disk.isAttached())
+            listBackupMounts(registry, disk);
+    });
 }
 
 void refresh()

@@ -29,6 +29,10 @@ void detach(const std::string& volumeUUID);
 /// Detaches and forgets the disk; a practice disk's files are deleted.
 void destroy(const std::string& volumeUUID);
 
+/// Backups that lie on an attached volume are mounted as long as it is: the mount table learns which ones there are
+/// now.
+void updateBackupMounts(const std::string& volumeUUID);
+
 /// Adopted folders come and go without asking: gives them devices or takes these away, as the folders are there now.
 void refresh();
 

@@ -1,0 +1,341 @@
+#include "Platform/Machine/Backup.h"
+
+#include "Platform/Disks/Volumes.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupName.h"
+#include "Platform/Machine/BackupStatus.h"
+#include "Platform/Machine/BackupVolume.h"
+#include "Platform/Machine/Exclusions.h"
+#include "Platform/Machine/LocalSnapshots.h"
+#include "Platform/Machine/Thinning.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cmath>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace platform::timemachine {
+namespace {
+
+constexpr std::size_t rememberedAttempts = 10;
+/// How long before its date a backup with a given date began, and took its snapshot.
+constexpr double givenDuration = 60;
+constexpr double givenSnapshotAge = 45;
+
+bool isThere(const Destination& destination)
+{
+    const disks::DiskRegistry registry = disks::DiskRegistry::read();
+    const disks::Disk* disk = registry.find(destination.volumeUUID);
+    return disk && (disk->isAttached() || (destination.isNetwork() && files::exists(disk->shelf)));
+}
+
+/// Of the destinations that are there the one that waits longest.
+Destination chooseDestination(const std::string& id)
+{
+    BackupPreferences preferences = BackupPreferences::read();
+    if (preferences.destinations.empty())
+        throw BackupError("No backup destination is set up.");
+    if (!id.empty()) {
+        const Destination* chosen = preferences.find(id);
+        if (!chosen)
+            throw BackupError(concat("There is no destination ", id, "."));
+        if (!isThere(*chosen))
+            throw BackupError("The backup disk is not available.");
+        return *chosen;
+    }
+    const auto newest = [](const Destination& destination) {
+        return destination.backups.empty() ? Time{-INFINITY} : destination.backups.back();
+    };
+    const Destination* chosen = nullptr;
+    for (const Destination& destination : preferences.destinations) {
+        if (isThere(destination) && (!chosen || newest(destination) < newest(*chosen)))
+            chosen = &destination;
+    }
+    if (!chosen)
+        throw BackupError("The backup disk is not available.");
+    return *chosen;
+}
+
+std::string microseconds(Time time) { return concat(static_cast<std::int64_t>(std::llround(time.seconds * 1e6))); }
+
+/// A network destination's disk image is attached only while it is needed.
+class AttachedDestination {
+public:
+    explicit AttachedDestination(const Destination& destination)
+        : disk_(disks::attach(destination.volumeUUID)), isNetwork_(destination.isNetwork())
+    {}
+    ~AttachedDestination()
+    {
+        try {
+            if (isNetwork_)
+                disks::detach(disk_.volumeUUID);
+        } catch (const std::exception&) {
+            // The server is gone, and its disk with it.
+        }
+    }
+    AttachedDestination(const AttachedDestination&) = delete;
+    AttachedDestination& operator=(const AttachedDestination&) = delete;
+
+    const disks::Disk& disk() const { return disk_; }
+
+private:
+    disks::Disk disk_;
+    bool isNetwork_;
+};
+
+class Run {
+public:
+    Run(const BackupOptions& options, BackupStatus& status)
+        : options_(options),
+          status_(status),
+          destination_(chooseDestination(options.destinationID)),
+          begun_(options.at ? *options.at - givenDuration : Time::now())
+    {}
+
+    FinishedBackup run()
+    {
+        enter(phase::starting);
+        const AttachedDestination attached(destination_);
+        disk_ = attached.disk();
+        requireLaterDate();
+        rememberAttempt();
+        status_.setDestination(destination_.id, disk_.point);
+        const EventPosition start = position();
+        enter(phase::mounting);
+        removeUnfinishedBackups(disk_.point);
+
+        NewTree snapshot(unfinishedBackupFolder(disk_.point, begun_));
+        work_ = snapshot.path();
+        copyData();
+        complete(start, snapshot);
+        enter(phase::thinning);
+        thin();
+        return {.name = name_, .date = date_, .destinationID = destination_.id, .progress = progress_};
+    }
+
+private:
+    void enter(const char* phase)
+    {
+        phase_ = phase;
+        status_.enter(phase);
+        step(progress_);
+    }
+
+    void step(const CopyProgress& progress)
+    {
+        if (options_.onStep)
+            options_.onStep(phase_, progress);
+        if (status_.isStopRequested()) {
+            status_.enter(phase::stopping);
+            throw BackupError("The backup was stopped.");
+        }
+    }
+
+    EventPosition position() const { return options_.eventPosition ? options_.eventPosition() : EventPosition(); }
+
+    void requireLaterDate() const
+    {
+        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        if (options_.at && !backups.empty() && backups.back().date.floorSeconds() >= options_.at->floorSeconds())
+            throw BackupError(concat("The destination has a backup of ", backups.back().name, " already."));
+    }
+
+    void rememberAttempt() const
+    {
+        BackupPreferences::change([&](BackupPreferences& preferences) {
+            Destination* destination = preferences.find(destination_.id);
+            if (!destination)
+                throw BackupError("The destination was removed.");
+            destination->attempts.push_back(begun_);
+            std::sort(destination->attempts.begin(), destination->attempts.end());
+            if (destination->attempts.size() > rememberedAttempts)
+                destination->attempts.erase(destination->attempts.begin());
+            destination->lastActivity = begun_;
+            preferences.lastActivity = begun_;
+            preferences.lastDestinationID = destination_.id;
+        });
+    }
+
+    /// The event position is taken before the first file is read: what changes later belongs to the next backup, even
+    /// if this one has it already.
+    void copyData()
+    {
+        enter(phase::preparing);
+        covered_ = position();
+        snapshotDate_ = options_.at ? *options_.at - givenSnapshotAge : Time::now();
+        const std::optional<LocalSnapshot> snapshot = takeSnapshot();
+        if (snapshot)
+            snapshotDate_ = snapshot->date;
+
+        enter(phase::findingChanges);
+        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        const CopyRecord record = CopyRecord::read(recordFile());
+        const bool isDescribed = !backups.empty() && record.copy() == backups.back().name;
+        const Exclusions exclusions(BackupPreferences::read());
+        TreeCopy copy{
+            .source = snapshot ? snapshot->tree : machine::dataVolumeFolder(),
+            .target = dataPath(),
+            .place = snapshot ? "" : machine::dataVolumeFolder(),
+            .earlier = backups.empty() ? "" : paths::append(backups.back().folder, dataFolder),
+            .earlierItems = isDescribed ? &record : nullptr,
+            .sourceIsFixed = snapshot.has_value(),
+        };
+        if (!snapshot)
+            copy.leavesOut = [&](const std::string& path) { return exclusions.leavesOut(path); };
+        const double expected = snapshot ? static_cast<double>(snapshot->progress.items)
+                                         : static_cast<double>(std::max<std::size_t>(record.size(), 1));
+        copy.onProgress = [&](const CopyProgress& progress) {
+            status_.setProgress(std::min(1.0, static_cast<double>(progress.items) / std::max(expected, 1.0)),
+                progress.copiedBytes, progress.copiedFiles);
+            if (progress.items % 256 == 0 && !files::exists(work_))
+                throw BackupError("The backup disk was removed.");
+            step(progress);
+        };
+
+        enter(phase::copying);
+        files::createFolders(dataPath(), 0755);
+        progress_ = copy.run(made_);
+    }
+
+    std::string backupPath() const { return paths::append(work_, "new"); }
+    std::string dataPath() const { return paths::append(backupPath(), dataFolder); }
+    std::string recordFile() const { return stateFile(concat("copied-", destination_.volumeUUID, ".files")); }
+
+    /// Nothing where the user's disk has too little room: the backup then reads the live files.
+    std::optional<LocalSnapshot> takeSnapshot()
+    {
+        try {
+            return makeLocalSnapshot(snapshotDate_, [&](const CopyProgress& progress) { step(progress); });
+        } catch (const SystemError& error) {
+            if (error.number() != ENOSPC && error.number() != EDQUOT)
+                throw;
+            return std::nullopt;
+        }
+    }
+
+    void complete(const EventPosition& start, NewTree& snapshot)
+    {
+        enter(phase::finishing);
+        chooseDate();
+        const std::string backup = paths::append(work_, name_ + ".backup");
+        files::move(backupPath(), backup);
+        const std::string data = paths::append(backup, dataFolder);
+        if (!covered_.storeUUID.empty()) {
+            files::setAttribute(backup, attribute::attemptStartEventID, concat(start.eventID));
+            files::setAttribute(data, attribute::lastEventID, concat(covered_.eventID));
+            files::setAttribute(data, attribute::eventStoreUUID, covered_.storeUUID);
+        }
+        files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
+        files::setAttribute(backup, attribute::completionDate, microseconds(date_));
+        dateFolder(work_);
+        waitForDisk();
+        snapshot.takePlace(paths::append(disks::snapshotFolder(disk_.point), name_ + ".backup"));
+        made_.write(recordFile());
+        disks::updateBackupMounts(disk_.volumeUUID);
+        rememberBackups();
+    }
+
+    /// Backups are told apart by the second.
+    void chooseDate()
+    {
+        date_ = options_.at.value_or(Time::now());
+        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        while (!options_.at && !backups.empty() && backups.back().name >= nameOfDate(date_) &&
+               date_ - backups.back().date < 1) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            date_ = Time::now();
+        }
+        name_ = nameOfDate(date_);
+        made_.rename(name_);
+    }
+
+    void dateFolder(const std::string& folder) const
+    {
+        const timespec time{static_cast<time_t>(date_.floorSeconds()), 0};
+        const timespec times[] = {time, time};
+        if (::utimensat(AT_FDCWD, folder.c_str(), times, 0) != 0)
+            throw SystemError(errno, concat("cannot date ", folder));
+    }
+
+    void waitForDisk() const
+    {
+        if (!options_.waitsForDisk)
+            return;
+        const Descriptor folder(::open(work_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!folder || ::syncfs(folder.get()) != 0)
+            throw SystemError(errno, concat("cannot write ", work_));
+    }
+
+    /// The preferences repeat what the disk holds, so that a backup that a crash kept from them is not lost.
+    void rememberBackups() const
+    {
+        BackupPreferences::change([&](BackupPreferences& preferences) {
+            Destination* destination = preferences.find(destination_.id);
+            if (!destination)
+                return;
+            destination->backups.clear();
+            for (const StoredBackup& backup : backupsOn(disk_.point))
+                destination->backups.push_back(backup.date);
+            destination->lastActivity = date_;
+            destination->referenceSnapshot = snapshotDate_;
+            preferences.lastActivity = date_;
+        });
+    }
+
+    void thin()
+    {
+        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        std::vector<Time> dates;
+        for (const StoredBackup& backup : backups)
+            dates.push_back(backup.date);
+        const std::vector<Time> thinned = thinnedBackups(dates, date_);
+        for (const StoredBackup& backup : backups) {
+            if (std::binary_search(thinned.begin(), thinned.end(), backup.date))
+                deleteBackup(backup);
+        }
+        if (!thinned.empty()) {
+            disks::updateBackupMounts(disk_.volumeUUID);
+            rememberBackups();
+        }
+        thinLocalSnapshots(date_);
+    }
+
+    const BackupOptions& options_;
+    BackupStatus& status_;
+    const Destination destination_;
+    const Time begun_;
+    disks::Disk disk_;
+    std::string work_; // the new snapshot's folder
+    const char* phase_ = "";
+    CopyProgress progress_;
+    CopyRecord made_;
+    EventPosition covered_;
+    Time snapshotDate_;
+    Time date_;
+    std::string name_;
+};
+
+} // namespace
+
+FinishedBackup backUp(const BackupOptions& options)
+{
+    BackupStatus status;
+    if (!status.isHeld())
+        throw BackupError("A backup is running already.");
+    try {
+        disks::refresh();
+        return Run(options, status).run();
+    } catch (const SystemError& error) {
+        throw BackupError(error.what());
+    } catch (const disks::DiskError& error) {
+        throw BackupError(error.what());
+    }
+}
+
+} // namespace platform::timemachine

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform::timemachine {
+
+/// One place that backups go to, with what is remembered of it while its disk is away.
+struct Destination {
+    std::string id;
+    std::string volumeName;
+    std::string volumeUUID;
+    std::string networkURL;     // empty for a disk
+    std::vector<Time> backups;  // the completed ones that it holds, ascending
+    std::vector<Time> attempts; // the last ones begun, completed or not, ascending
+    std::optional<Time> lastActivity;
+    std::optional<Time> referenceSnapshot; // the local snapshot that its newest backup was made from
+
+    bool isNetwork() const { return !networkURL.empty(); }
+};
+
+/// Time Machine's preferences file, the same for all programs of the machine.
+struct BackupPreferences {
+    static constexpr double hourly = 3600;
+
+    std::vector<Destination> destinations;
+    bool isAutomatic = true;
+    double interval = hourly;
+    bool requiresACPower = true;
+    std::string lastDestinationID;
+    std::optional<Time> lastActivity;
+    std::string diskImageVolumeName;       // of network destinations
+    std::vector<std::string> skippedPaths; // fixed places that are not backed up
+
+    Destination* find(const std::string& id);
+
+    /// The defaults where there is no file yet.
+    static BackupPreferences read();
+    /// Gives `edit` the preferences and keeps what it made of them, one at a time over all processes.
+    static void change(const std::function<void(BackupPreferences&)>& edit);
+};
+
+} // namespace platform::timemachine

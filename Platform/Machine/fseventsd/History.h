@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Platform/Database/Database.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace platform::fseventsd {
+
+/// The volume's history on disk: every change with its ID. Changes gather in memory, where those of one item join,
+/// until `commit`; an ID is told to nobody before that, so that none is given twice.
+class History {
+public:
+    /// Opens or creates the history in `folder`. One that can't be read, or belongs to another volume, starts anew.
+    History(const std::string& folder, const std::string& volume);
+
+    /// Whether there are changes from before, so that whatever happened since then was missed.
+    bool continues() const { return continues_; }
+
+    const std::string& storeUUID() const { return uuid_; }
+    /// The newest ID that is on disk.
+    std::uint64_t lastID() const { return committedID_; }
+
+    /// After the whole machine has crashed, IDs may have been told that are not on disk. The change that was added last
+    /// says what was lost; this sees to it that the next ones get new IDs.
+    void leaveLostIDs();
+
+    /// A row for a folder's path, good for the next change and for those that follow, up to `isRowGood`.
+    std::uint64_t addFolder(const std::string& path);
+    bool isRowGood(std::uint64_t row) const;
+
+    /// An item that changed. True: nothing of it waits yet. `describe` then gives its type.
+    bool add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
+    void describe(std::uint32_t typeFlags) { changes_.back().flags |= typeFlags; }
+    /// The same, never joined with others.
+    void addAlone(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
+    /// Whether a change of the item waits that has one of these flags.
+    bool hasWaiting(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags) const;
+
+    std::size_t waiting() const { return changes_.size(); }
+    /// Throws `DatabaseError`; the changes go on waiting.
+    void commit();
+    /// Gives up what waits.
+    void discard();
+
+    /// Forgets everything and takes another UUID; IDs go on.
+    void renew();
+
+private:
+    struct Change {
+        std::uint64_t id;
+        std::uint64_t folder;
+        std::string name;
+        std::uint64_t item;
+        std::uint32_t flags;
+    };
+    struct FolderRow {
+        std::uint64_t id;
+        std::string path;
+    };
+
+    void open(const std::string& file, const std::string& volume);
+    void start(const std::string& volume);
+    void write();
+    void purge();
+    std::int64_t purgeStep() const;
+    std::int64_t removeLeadingDrops();
+    void clear();
+    const Change* waitingChange(std::uint64_t folderRow, std::string_view name, std::uint64_t item) const;
+
+    std::unique_ptr<Database> database_;
+    const std::string boot_;
+    std::string uuid_;
+    bool continues_ = false;
+    bool hasRestarted_ = false;
+    std::uint64_t committedID_ = 0;
+    std::uint64_t nextID_ = 0;
+    std::uint64_t oldestGoodRow_ = 1;
+    std::int64_t events_ = 0;
+    const std::int64_t mostEvents_;
+
+    std::vector<Change> changes_;
+    std::vector<FolderRow> folders_;
+    std::unordered_map<std::size_t, std::size_t>
+        latest_; // hash of folder and name → the item's last change, if joinable
+};
+
+} // namespace platform::fseventsd

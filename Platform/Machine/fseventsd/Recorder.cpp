@@ -1,0 +1,389 @@
+#include "Platform/Machine/fseventsd/Recorder.h"
+
+#include "Platform/Events/EventStream.h"
+#include "Platform/Foundation/Log.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/SystemError.h"
+#include "Platform/Foundation/Text.h"
+
+#include <cerrno>
+#include <dirent.h>
+#include <fcntl.h>
+#include <memory>
+#include <sys/fanotify.h>
+#include <sys/stat.h>
+
+namespace platform::fseventsd {
+namespace {
+
+using namespace events;
+using Clock = std::chrono::steady_clock;
+
+const Log log("fseventsd");
+
+constexpr auto retryTime = std::chrono::seconds(60);
+constexpr std::size_t mostWritten = 100'000;
+
+std::int64_t nanosecondsNow() { return static_cast<std::int64_t>(Time::now().seconds * 1e9); }
+
+/// A file that was written through memory gives no report before it is closed. What is older than this was written
+/// before, and reported then.
+constexpr std::int64_t longestMapping = 300'000'000'000; // nanoseconds
+
+std::uint32_t typeOf(FileInfo::Kind kind)
+{
+    switch (kind) {
+    case FileInfo::Kind::folder: return itemIsFolder;
+    case FileInfo::Kind::link: return itemIsLink;
+    default: return itemIsFile;
+    }
+}
+
+std::uint32_t typeOf(const std::string& path)
+{
+    const auto info = files::info(path);
+    if (!info)
+        return itemIsFile;
+    const bool isHardLink = info->kind == FileInfo::Kind::file && info->links > 1;
+    return isHardLink ? itemIsFile | itemIsHardLink : typeOf(info->kind);
+}
+
+} // namespace
+
+Recorder::Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot,
+    std::function<void()> whileLooking)
+    : watch_(watch), history_(history), volume_(volume), volumeName_(volume == "/" ? "" : paths::lastComponent(volume)),
+      machineRoot_(files::identity(machineRoot).value_or(0)), whileLooking_(std::move(whileLooking))
+{
+    const auto info = files::info(volume);
+    if (!info || info->kind != FileInfo::Kind::folder)
+        throw SystemError(info ? ENOTDIR : ENOENT, concat("cannot record ", volume));
+    device_ = info->device;
+    aboveVolume_.path = volume == "/" || paths::parent(volume) == "/" ? "" : paths::parent(volume);
+}
+
+void Recorder::start()
+{
+    if (history_.continues()) {
+        addLoss();
+        history_.leaveLostIDs();
+    }
+    lookAtVolume();
+    checkLater();
+}
+
+// MARK: Folders
+
+void Recorder::lookAtVolume()
+{
+    needsLook_ = false;
+    isLooking_ = true;
+    tree_ = {};
+    unwatched_.clear();
+    const Descriptor folder(::open(volume_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const auto id = files::identity(volume_);
+    if (folder && id) {
+        tree_.setRoot(*id, volume_);
+        watch(folder.get(), *id, *tree_.find(*id));
+        watch_.addRemoval(folder.get());
+        std::vector<Found> deeper;
+        list(folder.get(), *id, deeper, false);
+        for (Found& found : deeper)
+            look(std::move(found), false);
+    } else {
+        hasEnded_ = true;
+    }
+    isLooking_ = false;
+    log.info("watching ", tree_.size(), " folders");
+}
+
+void Recorder::look(Found found, bool reports)
+{
+    std::vector<Found> waiting;
+    waiting.push_back(std::move(found));
+    while (!waiting.empty()) {
+        const Found next = std::move(waiting.back());
+        waiting.pop_back();
+        lookAt(next, waiting, reports);
+        if (++looked_ % 256 == 0)
+            whileLooking_();
+    }
+}
+
+void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool reports)
+{
+    const Folder* parent = tree_.find(found.parent);
+    if (!parent || found.id == machineRoot_)
+        return;
+    unchecked_.push_back(found);
+    const std::string path = concat(parent->path, "/", found.name);
+    const Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!folder && (errno == ENOENT || errno == ENOTDIR))
+        return;
+    const auto id = folder ? files::identity(folder.get(), ".") : std::nullopt;
+    if (id.value_or(found.id) != found.id)
+        return;
+    tree_.place(found.id, found.parent, found.name);
+    Folder* known = tree_.find(found.id);
+    struct stat status{};
+    if (!known)
+        tree_.moveOut(found.id); // something above it is elsewhere by now; this is seen to when the reports say so
+    else if (id && ::fstat(folder.get(), &status) == 0 && status.st_dev != device_)
+        known->isWatched = true; // another volume, with a history of its own if any
+    else if (id && watch(folder.get(), found.id, *known))
+        list(folder.get(), found.id, deeper, reports);
+    // Else it can't be read. When that changes, a report of the folder says so.
+}
+
+bool Recorder::watch(int descriptor, std::uint64_t id, Folder& folder)
+{
+    const FolderWatch::Outcome outcome = watch_.add(descriptor);
+    folder.isWatched = outcome == FolderWatch::Outcome::watched;
+    if (outcome != FolderWatch::Outcome::limitReached) {
+        unwatched_.erase(id);
+        return folder.isWatched;
+    }
+    if (unwatched_.empty()) {
+        log.error("the system's limit of watched folders is reached (fs.fanotify.max_user_marks)");
+        nextRetry_ = Clock::now() + retryTime;
+        addLoss();
+    }
+    unwatched_.insert(id);
+    return false;
+}
+
+void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, bool reports)
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(::fcntl(descriptor, F_DUPFD_CLOEXEC, 3)), ::closedir);
+    if (!folder)
+        return;
+    while (const dirent* entry = ::readdir(folder.get())) {
+        const std::string_view name = entry->d_name;
+        if (name == "." || name == "..")
+            continue;
+        std::uint32_t type = entry->d_type == DT_DIR ? itemIsFolder : entry->d_type == DT_LNK ? itemIsLink : itemIsFile;
+        if (entry->d_type == DT_UNKNOWN)
+            type = typeOf(concat(tree_.find(id)->path, "/", name));
+        if (type != itemIsFolder && !reports)
+            continue;
+        const auto item = files::identity(descriptor, entry->d_name);
+        if (!item)
+            continue; // it has gone since, and a report says so
+        if (reports)
+            add(*tree_.find(id), name, *item, itemCreated | type);
+        if (type == itemIsFolder)
+            deeper.push_back({*item, id, std::string(name)});
+    }
+}
+
+bool Recorder::isWatchedAt(std::uint64_t id, const Place& place)
+{
+    const Folder* folder = tree_.find(id);
+    return folder && folder->isWatched && tree_.isAt(id, place.folder, place.name);
+}
+
+void Recorder::reached(std::uint64_t mark)
+{
+    if (checkMark_ && mark >= checkMark_) {
+        checkMark_ = 0;
+        checkPlaces();
+    }
+    if (needsLook_)
+        lookAtVolume();
+}
+
+void Recorder::checkLater()
+{
+    if (checkMark_ || unchecked_.empty())
+        return;
+    waitingCheck_ = std::exchange(unchecked_, {});
+    checkMark_ = watch_.mark();
+}
+
+void Recorder::checkPlaces()
+{
+    for (Found& found : std::exchange(waitingCheck_, {})) {
+        if (tree_.isAt(found.id, found.parent, found.name))
+            continue;
+        const Folder* parent = tree_.find(found.parent);
+        if (!parent)
+            continue; // whoever finds the parent again finds this one, too
+        if (files::identity(concat(parent->path, "/", found.name)) == found.id)
+            look(std::move(found), true);
+        else if (files::identity(parent->path.empty() ? "/" : parent->path) != found.parent)
+            unchecked_.push_back(std::move(found)); // something above has moved, and its report is still to come
+    }
+}
+
+void Recorder::retryUnwatched()
+{
+    if (unwatched_.empty() || Clock::now() < nextRetry_)
+        return;
+    nextRetry_ = Clock::now() + retryTime;
+    for (const std::uint64_t id : std::vector(unwatched_.begin(), unwatched_.end())) {
+        if (const Folder* folder = tree_.find(id))
+            look({id, folder->parent, folder->name}, false);
+        else
+            unwatched_.erase(id);
+    }
+}
+
+// MARK: Reports
+
+void Recorder::apply(const Report& report)
+{
+    if (report.changes & FAN_Q_OVERFLOW) {
+        log.error("the kernel has lost reports");
+        addLoss();
+        needsLook_ = true;
+        watch_.mark();
+        return;
+    }
+    if (report.changes & FAN_RENAME) {
+        applyRename(report);
+    } else if (Folder* folder = tree_.find(report.place.folder)) {
+        if (report.place.name.empty() || report.place.name == ".")
+            applyToFolder(report, *folder);
+        else
+            applyToItem(report, *folder);
+    }
+    checkLater();
+}
+
+void Recorder::applyRename(const Report& report)
+{
+    Folder* from = tree_.find(report.place.folder);
+    Folder* to = tree_.find(report.destination.folder);
+    const bool isFolder = report.isFolder();
+    const std::uint32_t type = isFolder ? itemIsFolder
+                               : to     ? typeOf(concat(to->path, "/", report.destination.name))
+                                        : itemIsFile;
+    // The volume's edge is as that of a disk: what crosses it is new here, or gone.
+    if (from && to) {
+        payLoss();
+        addAlone(*from, report.place.name, report.item, itemRenamed | type);
+        addAlone(*to, report.destination.name, report.item, itemRenamed | type);
+    } else if (from) {
+        add(*from, report.place.name, report.item, itemRemoved | type);
+    } else if (to) {
+        add(*to, report.destination.name, report.item, itemCreated | type);
+    }
+    if (!isFolder)
+        return;
+    const Folder* known = tree_.find(report.item);
+    if (to && known && known->isWatched)
+        tree_.place(report.item, report.destination.folder, report.destination.name);
+    else if (to)
+        look({report.item, report.destination.folder, std::string(report.destination.name)}, true);
+    else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
+        tree_.moveOut(report.item);
+}
+
+void Recorder::applyToFolder(const Report& report, Folder& folder)
+{
+    const std::uint64_t id = report.place.folder;
+    if (report.changes & (FAN_DELETE_SELF | FAN_MOVE_SELF) && id == tree_.root()) {
+        addFolder(folder, id, report.changes & FAN_DELETE_SELF ? itemRemoved : itemRenamed);
+        hasEnded_ = true;
+    } else if (report.changes & FAN_ATTRIB) {
+        addFolder(folder, id, itemMetadataChanged);
+        if (!folder.isWatched && !unwatched_.contains(id)) {
+            look({id, folder.parent, folder.name}, false);
+            if (folder.isWatched)
+                addFolder(folder, id, mustScanSubfolders);
+        }
+    }
+}
+
+void Recorder::applyToItem(const Report& report, Folder& folder)
+{
+    std::uint32_t flags = 0;
+    if (report.changes & FAN_CREATE)
+        flags |= itemCreated;
+    if (report.changes & FAN_DELETE)
+        flags |= itemRemoved;
+    if (report.changes & FAN_MODIFY)
+        flags |= itemModified;
+    if (report.changes & FAN_ATTRIB)
+        flags |= itemMetadataChanged;
+    if (!flags && report.changes & FAN_CLOSE_WRITE && wasWritten(report, folder))
+        flags = itemModified;
+    if (!flags)
+        return;
+
+    if (flags & (itemCreated | itemModified)) {
+        if (written_.size() >= mostWritten)
+            written_.clear();
+        written_[report.item] = nanosecondsNow();
+    }
+    if (report.isFolder())
+        flags |= itemIsFolder;
+    add(folder, report.place.name, report.item, flags);
+    if (!report.isFolder())
+        return;
+    if (report.changes & FAN_DELETE) {
+        tree_.remove(report.item);
+        unwatched_.erase(report.item);
+    } else if (report.changes & FAN_CREATE && !isWatchedAt(report.item, report.place)) {
+        look({report.item, report.place.folder, std::string(report.place.name)}, true);
+    }
+}
+
+/// Whether a file that was closed after writing has changes that no report told of.
+bool Recorder::wasWritten(const Report& report, const Folder& folder) const
+{
+    const auto info = files::info(concat(folder.path, "/", report.place.name));
+    const auto reported = written_.find(report.item);
+    const std::int64_t since = reported == written_.end() ? nanosecondsNow() - longestMapping : reported->second;
+    return info && info->kind == FileInfo::Kind::file && info->modifiedNanoseconds > since;
+}
+
+// MARK: Changes
+
+void Recorder::add(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)
+{
+    payLoss();
+    const bool isFirst = history_.add(row(folder), name, item, flags);
+    if (isFirst && !(flags & (itemIsFolder | itemIsFile | itemIsLink)))
+        history_.describe(typeOf(concat(folder.path, "/", name)));
+}
+
+void Recorder::addAlone(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)
+{
+    history_.addAlone(row(folder), name, item, flags);
+}
+
+void Recorder::addFolder(Folder& folder, std::uint64_t id, std::uint32_t flags)
+{
+    if (id == tree_.root())
+        add(aboveVolume_, volumeName_, id, flags | itemIsFolder);
+    else if (Folder* parent = tree_.find(folder.parent))
+        add(*parent, folder.name, id, flags | itemIsFolder);
+}
+
+std::uint64_t Recorder::row(Folder& folder)
+{
+    if (!history_.isRowGood(folder.historyRow))
+        folder.historyRow = history_.addFolder(folder.path);
+    return folder.historyRow;
+}
+
+void Recorder::addLoss()
+{
+    owesLoss_ = false;
+    addAlone(aboveVolume_, volumeName_, 0, mustScanSubfolders | kernelDropped);
+}
+
+void Recorder::payLoss()
+{
+    if (owesLoss_)
+        addLoss();
+}
+
+void Recorder::settle()
+{
+    retryUnwatched();
+    payLoss();
+}
+
+} // namespace platform::fseventsd

@@ -1,0 +1,112 @@
+#include "Platform/Machine/fseventsd/Service.h"
+
+#include "Platform/Foundation/Log.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/fanotify.h>
+
+namespace platform::fseventsd {
+namespace {
+
+using events::Question;
+using events::Reply;
+
+const Log log("fseventsd");
+
+constexpr auto gatherTime = std::chrono::milliseconds(100); // in which changes of one item join
+constexpr auto retryTime = std::chrono::seconds(1);
+constexpr std::size_t fullBatch = 10'000;
+constexpr std::size_t mostWaiting = 1'000'000; // while the disk is full
+
+} // namespace
+
+Service::Service(
+    const std::string& folder, const std::string& volume, const std::string& machineRoot, Descriptor signals)
+    : folder_(files::identity(folder).value_or(0)), server_(folder, volume, watch_, std::move(signals)),
+      history_(folder, volume), recorder_(watch_, history_, volume, machineRoot, [this] {
+          if (server_.isImpatient())
+              answerUpTo(UINT64_MAX);
+      })
+{
+    const Descriptor own(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    watch_.addRemoval(own.get());
+}
+
+void Service::run()
+{
+    recorder_.start();
+    commit();
+    while (!ends_) {
+        if (const auto batch = watch_.next(secondsToCommit()))
+            apply(*batch);
+        const bool isDue = history_.waiting() >= fullBatch ? !isFailing_ : secondsToCommit() == 0;
+        if (isDue && commit())
+            answerUpTo(reachedMark_);
+    }
+    commit();
+}
+
+void Service::apply(const FolderWatch::Batch& batch)
+{
+    const bool hadNone = history_.waiting() == 0;
+    FolderWatch::forEach(batch, [this](const Report& report) {
+        const bool isOwn = report.place.folder == folder_;
+        if (isOwn && (report.changes & (FAN_DELETE_SELF | FAN_MOVE_SELF) || report.place.name == events::socketName))
+            ends_ = true;
+        else if (!isOwn)
+            recorder_.apply(report);
+    });
+    if (hadNone)
+        commitTime_ = Clock::now() + gatherTime;
+    if (batch.mark) {
+        recorder_.reached(batch.mark);
+        reachedMark_ = batch.mark;
+        answerUpTo(batch.mark);
+    }
+    ends_ = ends_ || recorder_.hasEnded();
+}
+
+/// Seconds until the waiting changes are due; below 0 where there are none.
+double Service::secondsToCommit() const
+{
+    if (history_.waiting() == 0)
+        return -1;
+    return std::max(0.0, std::chrono::duration<double>(commitTime_ - Clock::now()).count());
+}
+
+bool Service::commit()
+{
+    const std::uint64_t before = history_.lastID();
+    try {
+        history_.commit();
+    } catch (const DatabaseError& error) {
+        if (!isFailing_)
+            log.error("changes can't be written, and wait: ", error.what());
+        isFailing_ = true;
+        commitTime_ = Clock::now() + retryTime;
+        if (history_.waiting() > mostWaiting) {
+            history_.discard();
+            recorder_.addLoss();
+        }
+        return false;
+    }
+    isFailing_ = false;
+    if (history_.lastID() != before) {
+        const bool drops = std::exchange(dropsForStreams_, false);
+        server_.tellStreams(
+            {.kind = drops ? Reply::Kind::dropped : Reply::Kind::changed, .id = history_.lastID()});
+    }
+    return true;
+}
+
+void Service::answerUpTo(std::uint64_t mark)
+{
+    std::vector<Server::Asked> all = server_.take(mark);
+    if (all.empty())
+        return;
+    recorder_.settle();
+}
+
+} // namespace platform::fseventsd
