@@ -127,9 +127,10 @@ private:
 ///     const int button = co_await callback<int>([&](Callback<int> done) { dialog.show(done); });
 /// `begin` runs at once; what it throws, `co_await` throws.
 template <class T = void, std::invocable<Callback<T>> Begin>
-auto callback(Begin begin)
+auto callback(Begin&& begin)
 {
-    return detail::CallbackAwaiter<T, Begin>(std::move(begin));
+    static_assert(isSafeInAwait<Begin>, "name the lambda first: see Task.h");
+    return detail::CallbackAwaiter<T, std::remove_cvref_t<Begin>>(std::forward<Begin>(begin));
 }
 
 /// Waits on the clock of the current executor. False as soon as the task is cancelled.

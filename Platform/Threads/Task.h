@@ -17,9 +17,8 @@
 ///
 ///     Task<> Model::load()
 ///     {
-///         const Listing listing = co_await BlockingWork::run("Listing", Quality::userInitiated, [store = store_] {
-///             return store->read();
-///         });
+///         const auto read = [store = store_] { return store->read(); };
+///         const Listing listing = co_await BlockingWork::run("Listing", Quality::userInitiated, read);
 ///         show(listing);
 ///     }
 ///     ...
@@ -29,8 +28,9 @@
 /// - Parameters by value: the coroutine keeps those; a reference may be gone when it goes on.
 /// - A lambda that is itself a coroutine loses its captures unless it is kept. `start` keeps what it is given; anywhere
 ///   else, give a lambda's values as parameters.
-/// - One `co_await` a statement, at its start or as an initialiser: `const auto x = co_await f();`. The compiler gets
-///   conditions and "?:" with a `co_await` inside wrong.
+/// - Nothing in braces inside a co_await expression, neither a lambda that captures objects by value nor a struct with
+///   its members: GCC 12 destroys them twice. Name it in a statement before, as above. (References, numbers and objects
+///   made by a constructor are fine.)
 namespace platform {
 
 /// Thrown by work that stops because its task was cancelled. A started task may end with it.
@@ -38,6 +38,11 @@ class TaskCancelled : public std::exception {
 public:
     const char* what() const noexcept override { return "cancelled"; }
 };
+
+/// Whether a function given to something that is awaited survives GCC 12: see above.
+template <class Function>
+inline constexpr bool isSafeInAwait =
+    std::is_lvalue_reference_v<Function> || std::is_trivially_copyable_v<std::remove_cvref_t<Function>>;
 
 template <class T>
 class Task;
