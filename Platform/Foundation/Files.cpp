@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
@@ -153,6 +154,7 @@ bool isFolder(const std::string& path)
 
 std::string read(const std::string& path, std::uint64_t limit)
 {
+    checkPlaceholder(path);
     const Descriptor file = openFile(path, O_RDONLY);
     struct stat status;
     if (::fstat(file.get(), &status) != 0)

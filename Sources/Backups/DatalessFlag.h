@@ -1,12 +1,14 @@
 #pragma once
 
+#include "Platform/Foundation/Placeholders.h"
+
 #include <cstdint>
 #include <exception>
 #include <utility>
 
 namespace corvane {
 
-/// Cloud placeholders: items whose content is not on disk. Reading one would fetch it, unless the thread says no.
+/// Cloud placeholders: items whose content is not on disk. Reading one fetches it, unless the thread refuses.
 struct DatalessFlag {
     static constexpr std::uint32_t mask = 0x40000000;
 
@@ -16,25 +18,13 @@ struct DatalessFlag {
     template <class Body>
     static auto withoutMaterializing(Body&& body)
     {
-        const Refusal refusal;
+        const platform::files::RefusingPlaceholders refusing;
         return std::forward<Body>(body)();
     }
 
-    /// Whether a read failed because it would have fetched a placeholder: a `platform::SystemError` with EDEADLK, or
-    /// an error that holds one directly (`std::throw_with_nested`).
+    /// Whether a read failed because it would have fetched a placeholder. The refusal may be the error itself or the
+    /// one directly below it (`std::throw_with_nested`).
     static bool isDatalessRefusal(const std::exception& error);
-
-private:
-    class Refusal {
-    public:
-        Refusal();
-        ~Refusal();
-        Refusal(const Refusal&) = delete;
-        Refusal& operator=(const Refusal&) = delete;
-
-    private:
-        bool previous_;
-    };
 };
 
 } // namespace corvane
