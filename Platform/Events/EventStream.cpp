@@ -248,6 +248,7 @@ void EventStream::Worker::take(const Reply& reply)
             deliverUpTo(known_);
             deliverNotice(reply.id, reply.flags);
         }
+        known_ = std::max(known_, reply.id);
         return;
     case Reply::Kind::refused:
     case Reply::Kind::leaving: return;

@@ -22,6 +22,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr std::chrono::milliseconds longestPause{1000};
+
 const Log log("events");
 
 double secondsUntil(Clock::time_point moment)
@@ -77,7 +79,7 @@ std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& a
 {
     const Clock::time_point deadline =
         Clock::now() + std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
-    while (true) {
+    for (auto pause = std::chrono::milliseconds(20);; pause = std::min(2 * pause, longestPause)) {
         if (auto connection = connect(address)) {
             const auto reply = connection->ask(Question::hello, secondsUntil(deadline));
             if (reply && reply->kind == Reply::Kind::accepted)
@@ -89,7 +91,7 @@ std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& a
         if (auto connection = connect(address))
             continue;
         // One that is about to end still holds the machine's lock.
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::this_thread::sleep_for(pause);
     }
 }
 

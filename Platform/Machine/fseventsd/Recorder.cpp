@@ -52,8 +52,12 @@ std::uint32_t typeOf(const std::string& path)
 
 Recorder::Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot,
     std::function<void()> whileLooking)
-    : watch_(watch), history_(history), volume_(volume), volumeName_(volume == "/" ? "" : paths::lastComponent(volume)),
-      machineRoot_(files::identity(machineRoot).value_or(0)), whileLooking_(std::move(whileLooking))
+    : watch_(watch),
+      history_(history),
+      volume_(volume),
+      volumeName_(volume == "/" ? "" : paths::lastComponent(volume)),
+      machineRoot_(files::identity(machineRoot).value_or(0)),
+      whileLooking_(std::move(whileLooking))
 {
     const auto info = files::info(volume);
     if (!info || info->kind != FileInfo::Kind::folder)
@@ -125,7 +129,7 @@ void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool repor
         return;
     tree_.place(found.id, found.parent, found.name);
     Folder* known = tree_.find(found.id);
-    struct stat status{};
+    struct stat status {};
     if (!known)
         tree_.moveOut(found.id); // something above it is elsewhere by now; this is seen to when the reports say so
     else if (id && ::fstat(folder.get(), &status) == 0 && status.st_dev != device_)

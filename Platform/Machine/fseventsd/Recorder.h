@@ -88,9 +88,9 @@ private:
 
     FolderTree tree_;
     Folder aboveVolume_;
-    std::vector<Found> unchecked_;    // listed since the last mark was asked for
-    std::vector<Found> waitingCheck_; // to be checked at `checkMark_`
-    std::uint64_t checkMark_ = 0;     // 0: none is on its way
+    std::vector<Found> unchecked_;                            // listed since the last mark was asked for
+    std::vector<Found> waitingCheck_;                         // to be checked at `checkMark_`
+    std::uint64_t checkMark_ = 0;                             // 0: none is on its way
     std::unordered_map<std::uint64_t, std::int64_t> written_; // files: when they were last reported as written
 
     std::unordered_set<std::uint64_t> unwatched_; // the kernel watches no more folders

@@ -42,8 +42,11 @@ Descriptor listen(const std::string& folder)
 } // namespace
 
 Server::Server(const std::string& folder, std::string volume, FolderWatch& watch, Descriptor signals)
-    : volume_(std::move(volume)), watch_(watch), signals_(std::move(signals)),
-      wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), listener_(listen(folder))
+    : volume_(std::move(volume)),
+      watch_(watch),
+      signals_(std::move(signals)),
+      wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      listener_(listen(folder))
 {
     thread_ = std::thread([this] { run(); });
 }
@@ -58,11 +61,17 @@ Server::~Server()
     thread_.join();
 }
 
+bool Server::hasQuestions(std::uint64_t mark)
+{
+    const std::lock_guard guard(lock_);
+    return std::any_of(asked_.begin(), asked_.end(), [mark](const Asked& asked) { return asked.mark <= mark; });
+}
+
 std::vector<Server::Asked> Server::take(std::uint64_t mark)
 {
     const std::lock_guard guard(lock_);
-    const auto later = std::stable_partition(
-        asked_.begin(), asked_.end(), [mark](const Asked& asked) { return asked.mark <= mark; });
+    const auto later =
+        std::stable_partition(asked_.begin(), asked_.end(), [mark](const Asked& asked) { return asked.mark <= mark; });
     std::vector<Asked> taken(asked_.begin(), later);
     asked_.erase(asked_.begin(), later);
     return taken;

@@ -31,6 +31,7 @@ public:
     Server(const Server&) = delete;
     Server& operator=(const Server&) = delete;
 
+    bool hasQuestions(std::uint64_t mark);
     /// The questions up to a mark, which are answered now.
     std::vector<Asked> take(std::uint64_t mark);
     /// Whether a question has waited so long that the one who asked may give up.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <sys/fanotify.h>
+#include <utility>
 
 namespace platform::fseventsd {
 namespace {
@@ -24,8 +25,10 @@ constexpr std::size_t mostWaiting = 1'000'000; // while the disk is full
 
 Service::Service(
     const std::string& folder, const std::string& volume, const std::string& machineRoot, Descriptor signals)
-    : folder_(files::identity(folder).value_or(0)), server_(folder, volume, watch_, std::move(signals)),
-      history_(folder, volume), recorder_(watch_, history_, volume, machineRoot, [this] {
+    : folder_(files::identity(folder).value_or(0)),
+      server_(folder, volume, watch_, std::move(signals)),
+      history_(folder, volume),
+      recorder_(watch_, history_, volume, machineRoot, [this] {
           if (server_.isImpatient())
               answerUpTo(UINT64_MAX);
       })
@@ -41,7 +44,7 @@ void Service::run()
     while (!ends_) {
         if (const auto batch = watch_.next(secondsToCommit()))
             apply(*batch);
-        const bool isDue = history_.waiting() >= fullBatch ? !isFailing_ : secondsToCommit() == 0;
+        const bool isDue = (history_.waiting() >= fullBatch && !isFailing_) || secondsToCommit() == 0;
         if (isDue && commit())
             answerUpTo(reachedMark_);
     }
@@ -95,18 +98,46 @@ bool Service::commit()
     isFailing_ = false;
     if (history_.lastID() != before) {
         const bool drops = std::exchange(dropsForStreams_, false);
-        server_.tellStreams(
-            {.kind = drops ? Reply::Kind::dropped : Reply::Kind::changed, .id = history_.lastID()});
+        server_.tellStreams({.kind = drops ? Reply::Kind::dropped : Reply::Kind::changed, .id = history_.lastID()});
     }
     return true;
 }
 
 void Service::answerUpTo(std::uint64_t mark)
 {
-    std::vector<Server::Asked> all = server_.take(mark);
-    if (all.empty())
+    if (!server_.hasQuestions(mark))
         return;
     recorder_.settle();
+    if (!commit())
+        return; // they are answered as soon as it works again
+    for (const Server::Asked& asked : server_.take(mark))
+        answer(asked);
+    recorder_.told();
+}
+
+void Service::answer(const Server::Asked& asked)
+{
+    switch (asked.question) {
+    case Question::stop: ends_ = true; return; // the end of the connection is the answer
+    case Question::dropForStreams: dropsForStreams_ = true; break;
+    case Question::dropForGood: recorder_.addLoss(); break;
+    case Question::renewStore: history_.renew(); break;
+    case Question::announce:
+        server_.tellStreams({.kind = Reply::Kind::announced,
+            .flags = static_cast<std::uint32_t>(asked.argument),
+            .id = history_.lastID()});
+        break;
+    default: break;
+    }
+    commit();
+    server_.answer(asked, position());
+}
+
+Reply Service::position() const
+{
+    Reply reply{.id = history_.lastID(), .device = recorder_.device()};
+    history_.storeUUID().copy(reply.storeUUID, sizeof reply.storeUUID);
+    return reply;
 }
 
 } // namespace platform::fseventsd
