@@ -119,7 +119,8 @@ std::optional<std::string> EventStoreClaims::liveHeadProblem(std::uint64_t head,
 
 std::optional<EventStoreClaims::Events> EventStoreClaims::eventsAbove(std::uint64_t id) const
 {
-    Query row = database_.query("SELECT min(event_id), max(event_id) FROM events WHERE event_id > ?1");
+    Query row = database_.query("SELECT (SELECT min(event_id) FROM events WHERE event_id > ?1),"
+                                " (SELECT max(event_id) FROM events WHERE event_id > ?1)"); // each a single seek
     row.with(storedBound(id)).step();
     const auto lowest = idAt(row, 0);
     return lowest ? std::optional(Events{*lowest, *idAt(row, 1)}) : std::nullopt;
