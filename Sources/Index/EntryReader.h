@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Database/Database.h"
+#include "Sources/Base/PathTree.h"
+#include "Sources/Index/ChangeEntry.h"
+#include "Sources/Index/EntryFilter.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// Turns rows of the entry table into change entries during one read. It works on its owner's connection, inside a read
+/// transaction. Lists are in the order of the paths' bytes.
+class EntryReader {
+public:
+    /// What a query over `change_entries e` selects for an entry, and the join that goes with it.
+    static constexpr const char* columns =
+        "e.change, e.is_dir, e.unit, e.older_state, e.newer_state, e.older_basis, e.newer_basis, e.certain, "
+        "e.evidence, m.parent, m.name";
+    static constexpr const char* movedFrom = "LEFT JOIN paths m ON m.id = e.moved_from_id ";
+
+    EntryReader(platform::Database& database, PathTree& tree) : database_(database), tree_(tree), texts_(tree) {}
+
+    /// The entry whose columns begin at `column`.
+    ChangeEntry entry(const platform::Query& row, int column, std::string path);
+
+    std::vector<ChangeEntry> all(std::int64_t setID, const std::string& condition);
+    /// Those of the folder and of what lies below it, found from the folder's side.
+    std::vector<ChangeEntry> walk(
+        std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path);
+    /// The same, found from the set's side.
+    std::vector<ChangeEntry> scan(
+        std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path);
+    /// Which of the two has less to look at.
+    bool prefersWalk(std::int64_t setID, PathTree::ID folder);
+
+private:
+    std::string path(PathTree::ID parent, std::string_view name);
+
+    platform::Database& database_;
+    PathTree& tree_;
+    PathTree::Texts texts_;
+};
+
+} // namespace corvane

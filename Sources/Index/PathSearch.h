@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Platform/Database/Database.h"
+#include "Sources/Base/PathTree.h"
+#include "Sources/Index/PathMatch.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace corvane {
+
+/// Finds changed paths by their names, a page at a time. Of three ways it takes the first that stays within its limits:
+/// the full-text index over all names, a walk in the order of the answer that ends with the page, and a look at every
+/// name, whose answer is kept for the next pages. It works on its owner's connection, inside a read transaction.
+class PathSearch {
+public:
+    struct Limits {
+        std::int64_t candidates = 100'000; // rows that the full-text index may give
+        std::int64_t walkBudget = 60'000;  // paths that the walk may visit
+
+        friend bool operator==(const Limits&, const Limits&) = default;
+    };
+
+    PathSearch(platform::Database& database, PathTree& tree) : database_(database), tree_(tree) {}
+
+    std::vector<PathMatch> find(std::vector<std::string> forms, const std::optional<std::string>& after,
+        std::int64_t limit, const Limits& limits);
+
+private:
+    /// The state of the file as this connection sees it.
+    using Version = std::pair<std::int64_t, std::int64_t>;
+    struct Answer {
+        std::vector<std::string> forms;
+        Version version;
+        std::vector<PathMatch> matches; // all of them, in order
+    };
+    enum class Matching { fullText, everyName };
+    struct Item;
+    struct Frame;
+
+    Version version();
+    std::optional<std::vector<PathMatch>> candidates(
+        const std::vector<std::string>& forms, Matching matching, std::int64_t limit);
+    std::optional<std::vector<PathMatch>> walk(const std::vector<std::string>& forms,
+        const std::optional<std::string>& after, std::int64_t limit, std::int64_t budget);
+    std::vector<Item> items(PathTree::ID folder);
+    std::optional<bool> changedAsFolder(PathTree::ID id, std::string_view name);
+
+    platform::Database& database_;
+    PathTree& tree_;
+    std::optional<Answer> last_;
+};
+
+} // namespace corvane

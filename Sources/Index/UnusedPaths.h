@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Platform/Database/Database.h"
+#include "Sources/Base/PathTree.h"
+
+#include <cstdint>
+
+namespace corvane {
+
+/// The paths that may have lost their last use (table `paths_gc`), and their removal. It works on its owner's
+/// connection and under its owner's lock.
+class UnusedPaths {
+public:
+    UnusedPaths(platform::Database& database, PathTree& tree) : database_(database), tree_(tree) {}
+
+    bool hasCandidates();
+    /// Looks at up to `batch` candidates, for about `budget` seconds, and removes those that nothing uses; how many.
+    /// Runs in a write transaction. A removed path's folder becomes a candidate.
+    std::int64_t collectRound(std::int64_t batch, double budget);
+
+private:
+    bool remove(PathTree::ID id, bool hasNames);
+
+    platform::Database& database_;
+    PathTree& tree_;
+};
+
+} // namespace corvane
