@@ -13,7 +13,7 @@ elseif(EXISTS ${CORVANE_SQLITE_SOURCE}/sqlite3.c)
         SQLITE_THREADSAFE=1 SQLITE_ENABLE_FTS5 SQLITE_ENABLE_DBSTAT_VTAB SQLITE_OMIT_LOAD_EXTENSION SQLITE_DQS=0
         SQLITE_ENABLE_MATH_FUNCTIONS SQLITE_DEFAULT_MEMSTATUS=0 SQLITE_LIKE_DOESNT_MATCH_BLOBS HAVE_USLEEP=1)
     # Its own tests cover it; the sanitizers would only slow every test of ours.
-    target_compile_options(CorvaneSQLite PRIVATE -O2 -w -fno-sanitize=undefined)
+    target_compile_options(CorvaneSQLite PRIVATE -O2 -g0 -w -fno-sanitize=all)
     target_link_libraries(CorvaneSQLite PRIVATE ${CMAKE_DL_LIBS} m)
 else()
     message(FATAL_ERROR "SQLite 3.43 or later is missing: run scripts/install, which fetches its source.")
