@@ -31,7 +31,7 @@ struct Color {
         color.dark.opacity *= share;
         return color;
     }
-    constexpr const RGBA& in(ColorScheme scheme) const { return scheme == ColorScheme::dark ? dark : light; }
+    constexpr RGBA in(ColorScheme scheme) const { return scheme == ColorScheme::dark ? dark : light; }
 
     /// Text and symbols, from the most to the least important.
     static const Color primary, secondary, tertiary, quaternary;

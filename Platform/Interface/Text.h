@@ -11,8 +11,8 @@
 
 namespace platform::ui {
 
-/// A text put together from pieces: "Listed with the backup of " + link(date, url). Always plain: nothing in it is read
-/// as markup. Bytes that are no UTF-8 are shown as U+FFFD.
+/// A text put together from pieces: "Listed with the backup of " + linked(date, url). Always plain: nothing in it is
+/// read as markup. Bytes that are no UTF-8 are shown as U+FFFD.
 class StyledText {
 public:
     struct Piece {
@@ -20,7 +20,8 @@ public:
         std::optional<Color> color; // else the text's
         std::optional<Weight> weight;
         std::string link; // a URL: the piece can be clicked, and goes to the environment's `openURL`
-        Callback<std::string(double now)> live;
+        Callback<std::string(double now)> live; // in place of the text
+        double liveSeconds = 10;
 
         friend bool operator==(const Piece&, const Piece&) = default;
     };
@@ -49,9 +50,9 @@ private:
 };
 
 StyledText colored(std::string text, Color color);
-StyledText link(std::string text, std::string url);
-/// Words that the time changes ("12 min"); they are asked for again each minute, or each second where they say seconds.
-StyledText live(Callback<std::string(double now)> words);
+StyledText linked(std::string text, std::string url);
+/// Words that the time changes ("12 min"), asked for again every so many seconds.
+StyledText live(Callback<std::string(double now)> words, double seconds = 10);
 
 /// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line.
 class Text : public Element {

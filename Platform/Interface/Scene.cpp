@@ -1,0 +1,341 @@
+#include "Platform/Interface/Scene.h"
+
+#include "Platform/Foundation/Time.h"
+
+#include <algorithm>
+
+namespace platform::ui {
+namespace {
+
+struct Root {
+    Element content;
+};
+
+class RootNode final : public NodeWith<RootNode, WrapperNode, Root> {
+protected:
+    void update(const Recipe*) override { show(values().content); }
+};
+
+} // namespace
+
+Scene::~Scene()
+{
+    root_.reset();
+    host_ = nullptr;
+    runActions();
+}
+
+void Scene::show(Element root)
+{
+    element_ = std::move(root);
+    if (!root_) {
+        root_ = std::make_unique<RootNode>();
+        root_->attach(nullptr, *this, 0);
+    }
+    root_->receive(makeElement<RootNode>({element_}).recipe(), environment_);
+    requestRefresh();
+}
+
+void Scene::setEnvironment(Environment environment)
+{
+    environment_ = std::make_shared<Environment>(std::move(environment));
+    if (root_) {
+        root_->receive(root_->recipe(), environment_);
+        damage({0, 0, infinity, infinity});
+        requestRefresh();
+    }
+}
+
+void Scene::offer(const Proposal& proposal)
+{
+    if (offered_ == proposal)
+        return;
+    offered_ = proposal;
+    layoutChanged();
+}
+
+void Scene::refresh()
+{
+    if (isRefreshing_ || !root_)
+        return;
+    isRefreshRequested_ = false;
+    constexpr int mostRounds = 20; // elements that answer their own size with another one would never settle
+    for (int round = 0; round < mostRounds && (!builds_.empty() || needsLayout_ || !actions_.empty()); ++round) {
+        isRefreshing_ = true;
+        buildBodies();
+        if (std::exchange(needsLayout_, false))
+            root_->place({0, 0}, offered_);
+        isRefreshing_ = false;
+        runActions();
+    }
+    if (!builds_.empty() || needsLayout_ || !actions_.empty())
+        requestRefresh();
+    if (pointer_ && !pressed_)
+        setHovered(pathTo(*pointer_));
+}
+
+void Scene::buildBodies()
+{
+    while (!builds_.empty()) {
+        // Parents first: they may replace or drop the others.
+        const auto first = std::min_element(builds_.begin(), builds_.end(),
+            [](const Build& a, const Build& b) { return a.node->depth() < b.node->depth(); });
+        const auto run = std::move(first->run);
+        builds_.erase(first);
+        run();
+    }
+}
+
+void Scene::runActions()
+{
+    for (const auto& action : std::exchange(actions_, {}))
+        action();
+}
+
+Size Scene::size()
+{
+    refresh();
+    return root_ ? root_->frame().size() : Size();
+}
+
+void Scene::paint(QPainter& painter, Rect exposed)
+{
+    refresh();
+    if (!root_)
+        return;
+    Painting painting{painter, exposed, environment_->scale};
+    root_->paint(painting, {});
+}
+
+std::vector<Node*> Scene::pathTo(Point position)
+{
+    std::vector<Node*> path;
+    for (Node* node = root_ ? root_->hit(position) : nullptr; node; node = node->parent())
+        path.push_back(node);
+    return path;
+}
+
+void Scene::setHovered(std::vector<Node*> path)
+{
+    const auto former = std::exchange(hovered_, path);
+    for (Node* node : former)
+        if (std::find(path.begin(), path.end(), node) == path.end())
+            node->pointerOver(false);
+    for (Node* node : path)
+        if (std::find(former.begin(), former.end(), node) == former.end())
+            node->pointerOver(true);
+}
+
+void Scene::pointerMoved(Point position)
+{
+    pointer_ = position;
+    if (pressed_) {
+        const Rect frame = pressed_->frameInScene();
+        pressed_->pointerMoved({position - frame.origin(), 1, frame.contains(position)});
+    } else {
+        setHovered(pathTo(position));
+    }
+}
+
+void Scene::pointerLeft()
+{
+    pointer_.reset();
+    if (!pressed_)
+        setHovered({});
+}
+
+bool Scene::pointerDown(Point position, int clicks)
+{
+    pointer_ = position;
+    for (Node* node : pathTo(position)) {
+        if (node->pointerDown({position - node->frameInScene().origin(), clicks, true})) {
+            pressed_ = node;
+            return true;
+        }
+    }
+    return false;
+}
+
+void Scene::pointerUp(Point position)
+{
+    if (Node* node = std::exchange(pressed_, nullptr)) {
+        const Rect frame = node->frameInScene();
+        node->pointerUp({position - frame.origin(), 1, frame.contains(position)});
+    }
+    if (pointer_)
+        pointerMoved(position);
+}
+
+bool Scene::scroll(Point position, Point by)
+{
+    for (Node* node : pathTo(position))
+        if (node->scroll(by))
+            return true;
+    return false;
+}
+
+std::string Scene::tooltip(Point position)
+{
+    for (Node* node : pathTo(position))
+        if (std::string text = node->tooltip(position - node->frameInScene().origin()); !text.empty())
+            return text;
+    return {};
+}
+
+bool Scene::showsHand(Point position)
+{
+    const auto path = pathTo(position);
+    return std::any_of(path.begin(), path.end(),
+        [&](Node* node) { return node->showsHand(position - node->frameInScene().origin()); });
+}
+
+namespace {
+
+bool pressShortcut(Node& node, const KeyPress& press)
+{
+    if (node.isConcealed())
+        return false;
+    for (Node* child : node.children())
+        if (pressShortcut(*child, press))
+            return true;
+    return node.shortcutPressed(press);
+}
+
+void gatherFocusable(Node& node, std::vector<Node*>& found)
+{
+    if (node.isConcealed())
+        return;
+    if (node.takesFocus())
+        found.push_back(&node);
+    for (Node* child : node.children())
+        gatherFocusable(*child, found);
+}
+
+} // namespace
+
+bool Scene::keyDown(const KeyPress& press)
+{
+    for (Node* node = focus_; node; node = node->parent())
+        if (node->keyDown(press))
+            return true;
+    if (press.key == Key::tab && !press.command && !press.option) {
+        moveFocus(!press.shift);
+        return true;
+    }
+    return root_ && pressShortcut(*root_, press);
+}
+
+void Scene::setFocus(Node* node)
+{
+    if (focus_ == node)
+        return;
+    if (Node* former = std::exchange(focus_, node))
+        former->focusChanged(false);
+    if (focus_ && focus_ == node)
+        focus_->focusChanged(true);
+    if (host_)
+        host_->focusMoved();
+}
+
+void Scene::moveFocus(bool forward)
+{
+    std::vector<Node*> order;
+    if (root_)
+        gatherFocusable(*root_, order);
+    if (order.empty())
+        return setFocus(nullptr);
+    const auto current = std::find(order.begin(), order.end(), focus_);
+    if (current == order.end())
+        return setFocus(forward ? order.front() : order.back());
+    const auto index = static_cast<std::size_t>(current - order.begin());
+    setFocus(order[(index + (forward ? 1 : order.size() - 1)) % order.size()]);
+}
+
+void Scene::needsBody(Node& node, std::function<void()> build)
+{
+    const auto known = std::find_if(builds_.begin(), builds_.end(), [&](const Build& b) { return b.node == &node; });
+    if (known == builds_.end())
+        builds_.push_back({&node, std::move(build)});
+    requestRefresh();
+}
+
+void Scene::layoutChanged()
+{
+    needsLayout_ = true;
+    requestRefresh();
+}
+
+void Scene::requestRefresh()
+{
+    if (isRefreshing_ || std::exchange(isRefreshRequested_, true))
+        return;
+    if (host_)
+        host_->refreshSoon();
+}
+
+void Scene::damage(Rect rect)
+{
+    if (host_)
+        host_->repaint(rect);
+}
+
+void Scene::forget(Node& node)
+{
+    std::erase_if(builds_, [&](const Build& build) { return build.node == &node; });
+    std::erase_if(animations_, [&](const Animation& animation) { return animation.node == &node; });
+    std::erase(hovered_, &node);
+    if (pressed_ == &node)
+        pressed_ = nullptr;
+    if (focus_ == &node) {
+        focus_ = nullptr;
+        if (host_)
+            host_->focusMoved();
+    }
+}
+
+void Scene::afterRefresh(std::function<void()> action)
+{
+    actions_.push_back(std::move(action));
+    requestRefresh();
+}
+
+void Scene::animate(Node& node, double interval, std::function<bool(double)> step)
+{
+    std::erase_if(animations_, [&](const Animation& animation) { return animation.node == &node; });
+    animations_.push_back({&node, interval, now() + interval, std::move(step)});
+    scheduleTick();
+}
+
+void Scene::tick(double now)
+{
+    for (std::size_t index = 0; index < animations_.size();) {
+        Animation& animation = animations_[index];
+        if (animation.due > now) {
+            ++index;
+            continue;
+        }
+        animation.due = now + animation.interval;
+        Node* const node = animation.node;
+        const auto step = animation.step;
+        if (step(now))
+            ++index;
+        else
+            std::erase_if(animations_, [&](const Animation& one) { return one.node == node; });
+    }
+    scheduleTick();
+}
+
+void Scene::scheduleTick()
+{
+    if (!host_ || animations_.empty())
+        return;
+    double due = infinity;
+    for (const Animation& animation : animations_)
+        due = std::min(due, animation.due);
+    constexpr double frame = 1.0 / 60;
+    host_->tickAfter(std::max(frame, due - now()));
+}
+
+double Scene::now() const { return environment_->now ? environment_->now() : Time::now().seconds; }
+
+} // namespace platform::ui

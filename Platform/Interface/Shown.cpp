@@ -1,0 +1,266 @@
+#include "Platform/Interface/Shown.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Interface/Scene.h"
+#include "Platform/Interface/ViewNode.h"
+
+#include <QApplication>
+#include <QBuffer>
+#include <QImage>
+#include <QPainter>
+
+#include <cmath>
+#include <stdexcept>
+
+namespace platform::ui {
+namespace {
+
+/// Fonts and pictures need the toolkit's application, if only one without a display.
+void needApplication()
+{
+    if (QCoreApplication::instance())
+        return;
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    static int count = 1;
+    static char name[] = "quillmere";
+    static char* arguments[] = {name, nullptr};
+    static auto* const application =
+        new QApplication(count, arguments); // as long as the process: nothing may outlive it
+    static_cast<void>(application);
+}
+
+void gatherViews(const Node& node, const std::type_info& type, std::vector<const void*>& found)
+{
+    if (node.isConcealed())
+        return;
+    if (const auto* shown = dynamic_cast<const ViewNode*>(&node); shown && shown->view().type() == type)
+        found.push_back(shown->view().value());
+    for (const Node* child : node.children())
+        gatherViews(*child, type, found);
+}
+
+void describe(const SpeechItems& items, int depth, std::string& text)
+{
+    for (const SpeechItem& item : items) {
+        text += std::string(static_cast<std::size_t>(depth) * 2, ' ') + roleName(item.role);
+        if (!item.label.empty())
+            text += " \"" + item.label + "\"";
+        if (!item.value.empty())
+            text += ", value \"" + item.value + "\"";
+        if (!item.hint.empty())
+            text += ", hint \"" + item.hint + "\"";
+        if (item.isHeader)
+            text += ", header";
+        if (item.isSelected)
+            text += ", selected";
+        if (!item.isEnabled)
+            text += ", disabled";
+        for (const auto& action : item.actions)
+            text += ", action \"" + action.name + "\"";
+        text += "\n";
+        describe(item.children, depth + 1, text);
+    }
+}
+
+const SpeechItem* find(const SpeechItems& items, const std::string& name, bool isPressed)
+{
+    for (const SpeechItem& item : items) {
+        if (item.label == name && (!isPressed || item.press))
+            return &item;
+        if (const SpeechItem* inside = find(item.children, name, isPressed))
+            return inside;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+Shown::Shown(Element element, Proposal offered, Environment environment) : scene_(std::make_unique<Scene>())
+{
+    needApplication();
+    scene_->setEnvironment(std::move(environment));
+    scene_->offer(offered);
+    show(std::move(element));
+}
+
+Shown::~Shown() = default;
+
+void Shown::settle() { scene_->refresh(); }
+
+void Shown::show(Element element)
+{
+    scene_->show(std::move(element));
+    settle();
+}
+
+void Shown::resize(Proposal offered)
+{
+    scene_->offer(offered);
+    settle();
+}
+
+void Shown::setEnvironment(Environment environment)
+{
+    scene_->setEnvironment(std::move(environment));
+    settle();
+}
+
+Environment Shown::environment() const { return scene_->environment(); }
+
+Size Shown::size() { return scene_->size(); }
+
+ImageData Shown::image()
+{
+    const Size points = size();
+    const double scale = scene_->environment().scale;
+    QImage image(static_cast<int>(std::ceil(points.width * scale)), static_cast<int>(std::ceil(points.height * scale)),
+        QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull())
+        throw std::runtime_error("the picture would be empty, or too large");
+    image.setDevicePixelRatio(scale);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    scene_->paint(painter, {0, 0, points.width, points.height});
+    painter.end();
+    return ImageData(std::move(image));
+}
+
+void Shown::save(const std::string& path)
+{
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    if (!buffer.open(QIODevice::WriteOnly) || !image().image().save(&buffer, "PNG"))
+        throw std::runtime_error("the picture can't be made");
+    if (const auto slash = path.rfind('/'); slash != std::string::npos && slash > 0)
+        files::createFolders(path.substr(0, slash));
+    files::writeAtomically(path, {bytes.constData(), static_cast<std::size_t>(bytes.size())});
+}
+
+std::vector<const void*> Shown::viewsOfType(const std::type_info& type)
+{
+    settle();
+    std::vector<const void*> found;
+    gatherViews(*scene_->root(), type, found);
+    return found;
+}
+
+void Shown::failCount(const std::type_info& type, std::size_t count)
+{
+    throw std::runtime_error(concat(count, " views of type ", type.name(), " are on show, not one"));
+}
+
+std::vector<std::string> Shown::texts()
+{
+    settle();
+    std::vector<std::string> texts;
+    const auto gather = [&](const auto& self, const Node& node) -> void {
+        if (node.isConcealed())
+            return;
+        if (const auto own = node.text(); !own.empty())
+            texts.push_back(own);
+        for (const Node* child : node.children())
+            self(self, *child);
+    };
+    gather(gather, *scene_->root());
+    return texts;
+}
+
+bool Shown::hasText(const std::string& text)
+{
+    const auto all = texts();
+    return std::find(all.begin(), all.end(), text) != all.end();
+}
+
+std::string Shown::spoken()
+{
+    settle();
+    std::string text;
+    describe(scene_->root()->speech(), 0, text);
+    return text;
+}
+
+void Shown::press(const std::string& name)
+{
+    settle();
+    const SpeechItems items = scene_->root()->speech();
+    const SpeechItem* const item = find(items, name, true);
+    if (!item)
+        throw std::runtime_error(concat("nothing named \"", name, "\" can be pressed; there are:\n", spoken()));
+    item->press();
+    settle();
+}
+
+void Shown::perform(const std::string& name, const std::string& action)
+{
+    settle();
+    const SpeechItems items = scene_->root()->speech();
+    if (const SpeechItem* const item = find(items, name, false)) {
+        for (const auto& one : item->actions) {
+            if (one.name != action)
+                continue;
+            one.run();
+            settle();
+            return;
+        }
+    }
+    throw std::runtime_error(
+        concat("nothing named \"", name, "\" has the action \"", action, "\"; there are:\n", spoken()));
+}
+
+Rect Shown::frameOf(const std::string& name)
+{
+    settle();
+    const SpeechItems items = scene_->root()->speech();
+    const SpeechItem* const item = find(items, name, false);
+    if (!item)
+        throw std::runtime_error(concat("nothing is named \"", name, "\"; there are:\n", spoken()));
+    return item->frame;
+}
+
+void Shown::moveTo(Point point)
+{
+    settle();
+    scene_->pointerMoved(point);
+    settle();
+}
+
+void Shown::click(Point point)
+{
+    moveTo(point);
+    scene_->pointerDown(point, 1);
+    scene_->pointerUp(point);
+    settle();
+}
+
+void Shown::doubleClick(Point point)
+{
+    click(point);
+    scene_->pointerDown(point, 2);
+    scene_->pointerUp(point);
+    settle();
+}
+
+void Shown::leave()
+{
+    scene_->pointerLeft();
+    settle();
+}
+
+bool Shown::type(const KeyPress& press)
+{
+    settle();
+    const bool isHandled = scene_->keyDown(press);
+    settle();
+    return isHandled;
+}
+
+std::string Shown::tooltipAt(Point point)
+{
+    settle();
+    return scene_->tooltip(point);
+}
+
+} // namespace platform::ui

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Platform/Interface/Callback.h"
+#include "Platform/Interface/Geometry.h"
+#include "Platform/Interface/Speech.h"
+
+#include <string>
+#include <vector>
+
+namespace platform::ui {
+
+class Node;
+
+/// One element as a screen reader finds it.
+struct SpeechItem {
+    enum class Role { text, button, link, toggle, image, header, group, field, list, row, table, progress, menuButton };
+
+    Role role = Role::group;
+    std::string label;
+    std::string value;
+    std::string hint;
+    bool isEnabled = true;
+    bool isSelected = false;
+    bool isHeader = false;
+    Callback<> press;
+    std::vector<Speech::Action> actions;
+    Rect frame; // in the scene
+    Node* node = nullptr;
+    std::vector<SpeechItem> children;
+};
+using SpeechItems = std::vector<SpeechItem>;
+
+const char* roleName(SpeechItem::Role role);
+
+/// The words of all these, as one sentence: "Backup Health, Backed up".
+std::string joinedWords(const SpeechItems& items);
+
+} // namespace platform::ui

@@ -1,0 +1,76 @@
+#include "Platform/Interface/Symbol.h"
+
+#include "Platform/Interface/Painting.h"
+#include "Platform/Interface/Stacks.h"
+#include "Platform/Interface/SymbolDrawings.h"
+#include "Platform/Interface/Text.h"
+
+#include <cmath>
+
+namespace platform::ui {
+namespace {
+
+struct SymbolValues {
+    std::string name;
+};
+
+class SymbolNode final : public NodeWith<SymbolNode, Node, SymbolValues> {
+public:
+    bool takesPointer() const override { return true; }
+
+protected:
+    void update(const Recipe* previous) override
+    {
+        if (!previous || valuesOf(*previous).name != values().name || font_ != environment().font) {
+            font_ = environment().font;
+            invalidateLayout();
+        }
+        repaint();
+    }
+
+    Measured measureFor(const Proposal&) override
+    {
+        const double unit = symbolScale * font_.size;
+        const double height = std::ceil(font_.size * 1.2);
+        // The middle of the capital letters beside it is the middle of the symbol.
+        const double baseline = std::round(height / 2 + 0.36 * font_.size);
+        return {{std::ceil(symbolOutline(values().name, font_.weight).width * unit), height}, baseline, baseline};
+    }
+
+    void draw(Painting& painting, Point origin) override
+    {
+        const Rect rect{origin.x, origin.y, frame().width, frame().height};
+        if (!rect.inset(-3).intersects(painting.exposed))
+            return;
+        const double unit = symbolScale * font_.size;
+        const Point middle = rect.center();
+        QPainter& painter = painting.painter;
+        painter.save();
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.translate(middle.x, middle.y);
+        const bool isTurned =
+            environment().isRightToLeft && (values().name == "chevron.backward" || values().name == "chevron.forward");
+        painter.scale(isTurned ? -unit : unit, unit);
+        painter.translate(-12, -12);
+        painter.fillPath(symbolOutline(values().name, font_.weight).path,
+            toQt(environment().foreground.in(environment().colorScheme)));
+        painter.restore();
+    }
+
+private:
+    Font font_;
+};
+
+} // namespace
+
+Symbol::Symbol(std::string name) : Element(makeElement<SymbolNode>({std::move(name)})) {}
+
+std::vector<std::string> Symbol::names() { return symbolNames(); }
+
+Label::Label(std::string title, std::string symbol) : Label(Text(std::move(title)), Symbol(std::move(symbol))) {}
+
+Label::Label(Element title, Element icon)
+    : Element(HStack({.alignment = Vertical::firstTextBaseline, .spacing = 6}, {std::move(icon), std::move(title)}))
+{}
+
+} // namespace platform::ui

@@ -1,0 +1,185 @@
+#include "Platform/Interface/Text.h"
+
+#include "Platform/Interface/Painting.h"
+#include "Platform/Interface/Scene.h"
+#include "Platform/Interface/TextBlock.h"
+
+namespace platform::ui {
+namespace {
+
+struct TextValues {
+    StyledText text;
+};
+
+class TextNode final : public NodeWith<TextNode, Node, TextValues> {
+public:
+    bool takesPointer() const override { return true; }
+    bool showsHand(Point position) const override { return !block_.linkAt(position).empty(); }
+
+    bool pointerDown(const PointerEvent& event) override
+    {
+        pressedLink_ = block_.linkAt(event.position);
+        return !pressedLink_.empty();
+    }
+    void pointerUp(const PointerEvent& event) override
+    {
+        if (event.isInside && block_.linkAt(event.position) == pressedLink_)
+            open(pressedLink_);
+    }
+
+    std::string text() const override { return shownWords_; }
+    SpeechItems speech() override
+    {
+        SpeechItem item;
+        item.role = SpeechItem::Role::text;
+        item.label = shownWords_;
+        item.frame = frameInScene();
+        item.node = this;
+        for (const auto& piece : values().text.pieces()) {
+            if (piece.link.empty())
+                continue;
+            SpeechItem link;
+            link.role = SpeechItem::Role::link;
+            link.label = piece.text;
+            link.frame = item.frame;
+            link.node = this;
+            link.press = [this, url = piece.link] { open(url); };
+            item.children.push_back(std::move(link));
+        }
+        return item.label.empty() ? SpeechItems() : SpeechItems{std::move(item)};
+    }
+
+protected:
+    void update(const Recipe* previous) override
+    {
+        const TextStyle style = TextStyle::of(environment());
+        if (!previous || valuesOf(*previous).text != values().text || style != style_) {
+            style_ = style;
+            setText();
+            keepLive();
+        }
+        repaint();
+    }
+
+    Measured measureFor(const Proposal& proposal) override { return block_.measure(proposal); }
+
+    void draw(Painting& painting, Point origin) override
+    {
+        const Rect rect{origin.x, origin.y, frame().width, frame().height};
+        if (!rect.inset(-3).intersects(painting.exposed))
+            return;
+        block_.layOut(frame().size());
+        block_.draw(painting.painter, snapped(origin, painting.scale), environment().foreground, environment().tint,
+            environment().colorScheme);
+    }
+
+private:
+    void setText()
+    {
+        QString text;
+        std::vector<TextSpan> spans;
+        shownWords_.clear();
+        for (const auto& piece : values().text.pieces()) {
+            const int start = static_cast<int>(text.size());
+            const std::string words = piece.live ? piece.live(scene().now()) : piece.text;
+            shownWords_ += words;
+            text += toQt(words);
+            if (piece.color || piece.weight || !piece.link.empty())
+                spans.push_back({start, static_cast<int>(text.size()) - start, piece.color, piece.weight, piece.link});
+        }
+        block_.set(std::move(text), std::move(spans), style_);
+        invalidateLayout();
+        repaint();
+    }
+
+    void keepLive()
+    {
+        double seconds = infinity;
+        for (const auto& piece : values().text.pieces())
+            if (piece.live)
+                seconds = std::min(seconds, piece.liveSeconds);
+        if (seconds == infinity)
+            return;
+        scene().animate(*this, seconds, [this](double) {
+            if (values().text.words(scene().now()) != shownWords_)
+                setText();
+            return true;
+        });
+    }
+
+    void open(const std::string& url)
+    {
+        SceneHost* const host = scene().host();
+        if (!environment().openURL(url) && host)
+            host->openURL(url);
+    }
+
+    TextBlock block_;
+    TextStyle style_;
+    std::string shownWords_;
+    std::string pressedLink_;
+};
+
+} // namespace
+
+std::string StyledText::words(double now) const
+{
+    std::string words;
+    for (const Piece& piece : pieces_)
+        words += piece.live ? piece.live(now) : piece.text;
+    return words;
+}
+
+StyledText colored(std::string text, Color color) { return StyledText::Piece{std::move(text), color}; }
+
+StyledText linked(std::string text, std::string url)
+{
+    return StyledText::Piece{std::move(text), {}, {}, std::move(url)};
+}
+
+StyledText live(Callback<std::string(double now)> words, double seconds)
+{
+    return StyledText::Piece{{}, {}, {}, {}, std::move(words), seconds};
+}
+
+Text::Text(StyledText text) : Element(makeElement<TextNode>({std::move(text)})) {}
+
+Modifier lineLimit(std::optional<int> lines)
+{
+    return changeEnvironment([=](Environment& environment) { environment.lineLimit = lines; });
+}
+
+Modifier truncated(Truncation where)
+{
+    return changeEnvironment([=](Environment& environment) {
+        environment.lineLimit = 1;
+        environment.truncation = where;
+    });
+}
+
+Modifier textAlignment(Horizontal alignment)
+{
+    return changeEnvironment([=](Environment& environment) { environment.textAlignment = alignment; });
+}
+
+Modifier lineSpacing(double points)
+{
+    return changeEnvironment([=](Environment& environment) { environment.lineSpacing = points; });
+}
+
+Modifier shrinkable(double leastScale)
+{
+    return changeEnvironment([=](Environment& environment) { environment.leastTextScale = leastScale; });
+}
+
+Modifier equalDigits()
+{
+    return changeEnvironment([](Environment& environment) { environment.hasEqualDigits = true; });
+}
+
+Modifier selectable()
+{
+    return changeEnvironment([](Environment& environment) { environment.isTextSelectable = true; });
+}
+
+} // namespace platform::ui
