@@ -62,6 +62,13 @@ Query& Query::bindNull(int parameter)
     return *this;
 }
 
+Query& Query::bindValue(int parameter, const Query& row, int column)
+{
+    if (sqlite3_bind_value(statement_, parameter, sqlite3_column_value(row.statement_, column)) != SQLITE_OK)
+        database_->fail();
+    return *this;
+}
+
 bool Query::step()
 {
     switch (sqlite3_step(statement_)) {
@@ -144,8 +151,9 @@ void Database::configureStore()
     // SQLite's own time-out does not cover the switch to the write-ahead log.
     while (true) {
         try {
-            execute("PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;"
-                    "PRAGMA journal_size_limit = 8388608");
+            if (integer("PRAGMA auto_vacuum") != 2) // setting it writes to the file, also where it is set
+                execute("PRAGMA auto_vacuum = INCREMENTAL");
+            execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA journal_size_limit = 8388608");
             return;
         } catch (const DatabaseError& error) {
             if (!error.isBusy() || Moment::now() >= deadline)

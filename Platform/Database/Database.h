@@ -50,6 +50,8 @@ public:
     Query& bind(int parameter, Time value) { return bind(parameter, value.seconds); }
     Query& bindBytes(int parameter, std::string_view value);
     Query& bindNull(int parameter);
+    /// The value of another query's current row, whatever its type.
+    Query& bindValue(int parameter, const Query& row, int column);
     template <class Integer>
     requires(std::is_integral_v<Integer> || std::is_enum_v<Integer>) Query& bind(
         int parameter, Integer value) // unsigned 64-bit numbers by their bit pattern
