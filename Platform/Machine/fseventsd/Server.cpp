@@ -10,6 +10,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -34,7 +35,7 @@ Descriptor listen(const std::string& folder)
     std::memcpy(name.sun_path, path.c_str(), path.size() + 1);
     ::unlink(path.c_str()); // left by one that was killed: the machine's lock is ours
     if (!open || !socket || ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&name), sizeof name) != 0 ||
-        ::listen(socket.get(), 64) != 0)
+        ::chmod(path.c_str(), 0600) != 0 || ::listen(socket.get(), 64) != 0)
         throw SystemError(errno, "cannot make the event service's socket");
     return socket;
 }

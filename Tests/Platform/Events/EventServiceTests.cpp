@@ -1,0 +1,335 @@
+#include "Platform/Database/Database.h"
+#include "Platform/Events/EventService.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Process.h"
+#include "Platform/Foundation/Text.h"
+#include "Tests/Platform/Events/Machine.h"
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <set>
+#include <thread>
+#include <unistd.h>
+#include <unordered_set>
+
+namespace platform::events {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Field;
+using testing::Not;
+
+constexpr std::uint32_t loss = mustScanSubfolders | kernelDropped;
+
+/// A small file without a stream's cost.
+void touch(const std::string& path)
+{
+    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    ASSERT_EQ(::write(file.get(), "x", 1), 1) << path;
+}
+
+auto entry(const std::string& path, std::uint32_t flags)
+{
+    return AllOf(Field("path", &Entry::path, path), Field("flags", &Entry::flags, flags));
+}
+auto at(const std::string& path) { return Field("path", &Entry::path, path); }
+auto flagged(std::uint32_t flags) { return Field("flags", &Entry::flags, flags); }
+
+std::uint64_t device(const Machine& machine) { return files::info(machine.path(""))->device; }
+
+TEST(EventService, KeepsItsFilesToItself)
+{
+    const Machine machine;
+    ASSERT_NE(currentEventID(), 0);
+    EXPECT_EQ(files::info(machine.serviceFolder())->mode, 0700);
+    for (const std::string& name : files::contents(machine.serviceFolder()))
+        EXPECT_EQ(files::info(paths::append(machine.serviceFolder(), name))->mode, 0600) << name;
+}
+
+TEST(EventService, KnowsWhichIDWasTheLastAtATime)
+{
+    const Machine machine;
+    const std::uint64_t first = currentEventID();
+    touch(machine.path("a"));
+    const std::uint64_t id = currentEventID();
+    EXPECT_GT(id, first);
+    EXPECT_EQ(lastEventID(device(machine), Time::now() + 10), id);
+    EXPECT_EQ(lastEventID(device(machine), Time::now() - 1000), 0);
+    EXPECT_EQ(lastEventID(device(machine) + 1, Time::now() + 10), 0);
+}
+
+TEST(EventService, GoesOnAfterARestartAndTellsTheLoss)
+{
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    const auto uuid = storeUUID(device(machine));
+    ASSERT_TRUE(uuid);
+    EXPECT_EQ(uuid->size(), 36);
+    touch(machine.path("before"));
+    const std::uint64_t last = currentEventID();
+    service::stop();
+    touch(machine.path("missed"));
+    EXPECT_EQ(storeUUID(device(machine)), uuid);
+    touch(machine.path("after"));
+
+    const std::vector<Entry> entries = history(machine.path(""), start);
+    ASSERT_THAT(entries, ElementsAre(at(machine.path("before")), entry(machine.path(""), loss),
+                             at(machine.path("after")), flagged(historyDone)));
+    EXPECT_EQ(entries[1].id, last + 1);
+}
+
+TEST(EventService, NeverBeginsItsHistoryWithALoss)
+{
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    service::stop();
+    // Nothing but the loss has an ID yet: whoever asks for the time since `start` must see a history that begins later.
+    const std::vector<Entry> entries = history("/", 0);
+    ASSERT_THAT(entries, ElementsAre(flagged(historyDone)));
+    EXPECT_GT(entries[0].id, start + 1);
+    touch(machine.path("a"));
+    EXPECT_THAT(history("/", 0), ElementsAre(at(machine.path("a")), flagged(historyDone)));
+}
+
+/// Each file was either recorded, or a loss that came later says that something was missed.
+TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
+{
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    Listener listener({.paths = {machine.path("")}});
+    std::set<std::uint64_t> told;
+    std::atomic<int> made = 0;
+    std::atomic<bool> ends = false;
+    std::thread writer([&] {
+        for (; !ends; ++made) {
+            const std::string folder = machine.path(concat("folder", made / 50));
+            if (made % 50 == 0)
+                files::createFolders(folder);
+            touch(concat(folder, "/", made.load()));
+        }
+    });
+    for (int round = 0; round < 4; ++round) {
+        const int before = made;
+        while (made < before + 300)
+            std::this_thread::yield();
+        const std::uint64_t id = currentEventID();
+        EXPECT_TRUE(told.insert(id).second) << "an ID was told twice";
+        EXPECT_EQ(id, *told.rbegin()) << "an ID fell";
+        const int pid = machine.servicePID();
+        ASSERT_GT(pid, 0);
+        ::kill(pid, SIGKILL);
+    }
+    ends = true;
+    writer.join();
+
+    const std::vector<Entry> entries = history(machine.path(""), start);
+    std::unordered_set<std::string> recorded;
+    std::size_t losses = 0;
+    for (const Entry& one : entries) {
+        recorded.insert(one.path);
+        losses += one.flags == loss;
+    }
+    EXPECT_EQ(losses, 4);
+    touch(machine.path("last"));
+    const std::vector<Entry> live = listener.entries();
+    EXPECT_EQ(std::count_if(live.begin(), live.end(), [](const Entry& one) { return one.flags == loss; }), 4);
+    EXPECT_THAT(live, Contains(at(machine.path("last"))));
+    EXPECT_GT(recorded.size(), 300);
+}
+
+TEST(EventService, RecordsAFloodWithoutALoss)
+{
+    constexpr int threads = 4;
+    constexpr int folders = 100;
+    constexpr int filesInEach = 125; // each made, written and renamed: 4 × 100 × (1 + 125 × 4) is over 200,000 changes
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    std::vector<std::thread> writers;
+    for (int thread = 0; thread < threads; ++thread) {
+        writers.emplace_back([&, thread] {
+            for (int folder = 0; folder < folders; ++folder) {
+                const std::string made = machine.path(concat("making", thread, "-", folder));
+                const std::string path = machine.path(concat(thread, "-", folder));
+                files::createFolders(made + "/below");
+                for (int file = 0; file < filesInEach; ++file) {
+                    touch(concat(made, "/below/new", file));
+                    files::move(concat(made, "/below/new", file), concat(made, "/below/", file));
+                }
+                files::move(made, path); // often before anybody has seen what is in it
+            }
+        });
+    }
+    for (std::thread& writer : writers)
+        writer.join();
+
+    std::unordered_set<std::string> seen;
+    for (const Entry& one : history(machine.path(""), start)) {
+        ASSERT_FALSE(one.flags & kernelDropped);
+        seen.insert(one.path);
+    }
+    int missing = 0;
+    for (int thread = 0; thread < threads; ++thread) {
+        for (int folder = 0; folder < folders; ++folder) {
+            const std::string path = machine.path(concat(thread, "-", folder));
+            const std::string made = machine.path(concat("making", thread, "-", folder));
+            EXPECT_TRUE(seen.contains(path));
+            for (int file = 0; file < filesInEach; ++file) {
+                // Recorded before its folder moved, or found in the folder afterwards.
+                missing +=
+                    !seen.contains(concat(path, "/below/", file)) && !seen.contains(concat(made, "/below/", file));
+            }
+        }
+    }
+    EXPECT_EQ(missing, 0);
+}
+
+TEST(EventService, FindsFoldersWhereverTheyWent)
+{
+    const Machine machine;
+    currentEventID();
+    // New folders change their places while the service is still busy with where they were.
+    for (int round = 0; round < 100; ++round) {
+        const std::string name = machine.path(concat(round));
+        files::createFolders(name + "/a/b/c");
+        files::createFolders(name + "/x");
+        files::move(name + "/a/b", name + "/x/b");
+        files::move(name + "/a", name + "/x/b/a");
+        files::move(name + "/x", name + "/y");
+        files::move(name + "/y/b", name + "/b");
+        files::createFolders(name + "/new");
+        files::move(name + "/b", name + "/new/b");
+    }
+    const std::uint64_t before = currentEventID();
+    currentEventID();
+    for (int round = 0; round < 100; ++round) {
+        for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
+            touch(machine.path(concat(round)) + place);
+    }
+    std::unordered_set<std::string> seen;
+    for (const Entry& one : history(machine.path(""), before))
+        seen.insert(one.path);
+    for (int round = 0; round < 100; ++round) {
+        for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
+            EXPECT_TRUE(seen.contains(machine.path(concat(round)) + place)) << round << place;
+    }
+}
+
+TEST(EventService, ForgetsTheOldestWhenItsHistoryIsFull)
+{
+    const TestVariable limit("CORVANE_EVENT_HISTORY", "1000");
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    for (int number = 0; number < 3000; ++number) {
+        touch(machine.path(concat(number)));
+        if (number % 100 == 0)
+            currentEventID();
+    }
+    const std::vector<Entry> entries = history("/", start);
+    EXPECT_GT(entries.front().id, start + 1000);
+    EXPECT_GE(entries.size(), 1000);
+    EXPECT_LE(entries.size(), 1500);
+    EXPECT_EQ(entries[entries.size() - 2].path, machine.path("2999"));
+}
+
+TEST(EventService, StartsANewHistoryWhenTheOldOneIsBroken)
+{
+    const Machine machine;
+    const std::uint64_t last = currentEventID();
+    const auto uuid = storeUUID(device(machine));
+    service::stop();
+    files::writeAtomically(paths::append(machine.serviceFolder(), "history.sqlite"), std::string(100'000, 'x'));
+    EXPECT_GE(currentEventID(), last);
+    EXPECT_NE(storeUUID(device(machine)), uuid);
+}
+
+TEST(EventService, EndsWithItsMachine)
+{
+    const Machine machine;
+    currentEventID();
+    const int pid = machine.servicePID();
+    ASSERT_GT(pid, 0);
+    files::remove(machine.serviceFolder());
+    for (int wait = 0; wait < 1000 && machine.servicePID() == pid; ++wait)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_NE(machine.servicePID(), pid);
+}
+
+/// The kernel's limit holds for a user namespace, where anybody may lower it.
+TEST(EventService, TellsOfALossAgainAndAgainWhileItCanNotWatchAll)
+{
+    const Machine machine;
+    for (int folder = 0; folder < 20; ++folder)
+        files::createFolders(machine.path(concat("folder", folder)));
+    const auto started = runProcess("/usr/bin/unshare",
+        {"-Ur", "/bin/sh", "-c", "echo 10 >/proc/sys/user/max_fanotify_marks && exec \"$0\"",
+            machine::path(machine::fseventsd)},
+        20);
+    if (!started || started->exitCode != 0)
+        GTEST_SKIP() << "no user namespaces here: " << (started ? started->errors : "");
+
+    Listener listener({.paths = {machine.path("")}});
+    touch(machine.path("file")); // a history never begins with a loss
+    const std::uint64_t first = currentEventID();
+    for (int folder = 0; folder < 20; ++folder)
+        touch(machine.path(concat("folder", folder, "/file")));
+    const std::uint64_t second = currentEventID();
+    const std::uint64_t third = currentEventID();
+    const std::vector<Entry> entries = history("/", first);
+    EXPECT_EQ(entries.front().flags, loss) << "before anything else";
+    EXPECT_LT(second, third) << "no two questions without a loss between them";
+    EXPECT_THAT(history("/", second), Contains(flagged(loss)));
+    EXPECT_THAT(listener.entries(), Contains(flagged(loss)));
+}
+
+TEST(EventService, FailsOnPurpose)
+{
+    const Machine machine;
+    const std::uint64_t start = currentEventID();
+    {
+        Listener listener({.paths = {machine.path("")}});
+        service::dropForStreams();
+        touch(machine.path("dropped"));
+        EXPECT_THAT(listener.entries(), ElementsAre(entry(machine.path(""), mustScanSubfolders | userDropped)));
+        service::dropForGood();
+        service::announce(idsWrapped);
+        service::announce(rootChanged);
+        touch(machine.path("told"));
+        EXPECT_THAT(
+            listener.entries(), ElementsAre(flagged(mustScanSubfolders | userDropped), entry(machine.path(""), loss),
+                                    flagged(idsWrapped), flagged(rootChanged), at(machine.path("told"))));
+        EXPECT_THAT(history(machine.path(""), start),
+            ElementsAre(at(machine.path("dropped")), flagged(loss), at(machine.path("told")), flagged(historyDone)));
+    }
+    const auto uuid = storeUUID(device(machine));
+    const std::uint64_t last = currentEventID();
+    service::renewStore();
+    EXPECT_NE(storeUUID(device(machine)), uuid);
+    EXPECT_GE(currentEventID(), last);
+    EXPECT_THAT(history("/", 0), ElementsAre(flagged(historyDone)));
+
+    const StreamOptions options{.paths = {"/"}, .since = 0};
+    SerialQueue queue("faults");
+    service::setStreamFault(service::StreamFault::notCreated);
+    EXPECT_EQ(EventStream::create(options, {}), nullptr);
+    service::setStreamFault(service::StreamFault::notStarted);
+    EXPECT_FALSE(EventStream::create(options, {})->start(queue));
+    service::setStreamFault(service::StreamFault::hangs);
+    {
+        const auto stream = EventStream::create(options, [](const auto&) { ADD_FAILURE(); });
+        EXPECT_TRUE(stream->start(queue));
+        touch(machine.path("unheard"));
+        EXPECT_FALSE(stream->flush(deadlineAfter(0.2)));
+    }
+    service::setStreamFault(service::StreamFault::none);
+    EXPECT_THAT(history("/", 0), ElementsAre(at(machine.path("unheard")), flagged(historyDone)));
+}
+
+} // namespace
+} // namespace platform::events
