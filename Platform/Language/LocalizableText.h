@@ -15,7 +15,8 @@
 namespace platform {
 
 /// Names a text of the catalogues by its English words. scripts/texts finds the words in the sources: they stand there
-/// as literals, in `TextKey(…)`, `counted(…)`, `inContext(…)` or directly in the call that looks the text up.
+/// as literals, in `TextKey(…)`, `counted(…)`, `inContext(…)` or directly in the call that looks the text up. Where a
+/// condition chooses between two texts, each needs its own `TextKey`.
 struct TextKey {
     std::string_view english;
     std::string_view englishPlural; // empty: no plural forms

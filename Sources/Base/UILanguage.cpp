@@ -29,7 +29,7 @@ Locked<State>& state()
     return shared;
 }
 
-thread_local std::optional<std::string> languageHere;
+constinit const platform::TaskLocal<std::string> languageOverride;
 
 bool isSupported(const std::string& language)
 {
@@ -84,8 +84,8 @@ const std::string& UILanguage::defaultLanguage()
 
 std::string UILanguage::currentLanguage()
 {
-    if (languageHere)
-        return closestSupported(*languageHere);
+    if (const std::string* language = languageOverride.get())
+        return closestSupported(*language);
     return pinned().value_or(defaultLanguage());
 }
 
@@ -107,9 +107,7 @@ void UILanguage::setPinned(const std::optional<std::string>& language)
     state().with([&](State& shared) { shared.pinned = stored; });
 }
 
-UILanguage::Override::Override(std::string language) : outer_(std::exchange(languageHere, std::move(language))) {}
-
-UILanguage::Override::~Override() { languageHere = std::move(outer_); }
+UILanguage::Override::Override(std::string language) : Binding(languageOverride, std::move(language)) {}
 
 UILanguage::BundlePointer UILanguage::bundle(const BundlePointer& base, const std::string& language)
 {

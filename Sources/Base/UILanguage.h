@@ -3,6 +3,7 @@
 #include "Platform/Language/Bundle.h"
 #include "Platform/Language/Locale.h"
 #include "Platform/Language/LocalizableText.h"
+#include "Platform/Threads/TaskLocal.h"
 
 #include <memory>
 #include <optional>
@@ -34,16 +35,11 @@ struct UILanguage {
     static std::optional<std::string> pinned();
     static void setPinned(const std::optional<std::string>& language);
 
-    /// A language for the work that the calling thread does while this object lives.
-    class Override {
+    /// A language for the work done while this object lives: in the running task and the tasks that it starts, or, in
+    /// a plain function, on its thread.
+    class Override : public platform::TaskLocal<std::string>::Binding {
     public:
         explicit Override(std::string language);
-        ~Override();
-        Override(const Override&) = delete;
-        Override& operator=(const Override&) = delete;
-
-    private:
-        std::optional<std::string> outer_;
     };
 
     /// The language's folder within `base`, or `base` itself where it has none.
