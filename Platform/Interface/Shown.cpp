@@ -227,11 +227,20 @@ void Shown::moveTo(Point point)
     settle();
 }
 
-void Shown::click(Point point)
+void Shown::click(Point point) { drag(point, point); }
+
+void Shown::drag(Point from, Point to)
 {
-    moveTo(point);
-    scene_->pointerDown(point, 1);
-    scene_->pointerUp(point);
+    moveTo(from);
+    scene_->pointerDown(from, 1);
+    scene_->pointerMoved(to);
+    scene_->pointerUp(to);
+    settle();
+}
+
+void Shown::tick()
+{
+    scene_->tick(scene_->now());
     settle();
 }
 

@@ -80,10 +80,13 @@ public:
     void click(Point point);
     void doubleClick(Point point);
     void leave();
+    /// Presses at one point and lets go at another.
+    void drag(Point from, Point to);
     bool type(const KeyPress& press);
     std::string tooltipAt(Point point);
 
-    Scene& scene() { return *scene_; }
+    /// Lets what follows the environment's clock catch up with it.
+    void tick();
 
 private:
     std::vector<const void*> viewsOfType(const std::type_info& type);

@@ -28,8 +28,6 @@ std::vector<double> digitSpacing(const QFont& font)
     return widths;
 }
 
-bool isDigit(QChar character) { return character >= QLatin1Char('0') && character <= QLatin1Char('9'); }
-
 /// The spans that lie in a part of their text, counted from `newStart` on.
 std::vector<TextSpan> cut(const std::vector<TextSpan>& spans, int start, int end, int newStart)
 {
@@ -66,9 +64,17 @@ void TextBlock::set(QString text, std::vector<TextSpan> spans, TextStyle style)
     const double height = metrics.ascent() + metrics.descent();
     lineHeight_ = std::ceil(height - 0.05);
     baseline_ = std::round(metrics.ascent() + (lineHeight_ - height) / 2);
+    digitSpacing_ = style_.hasEqualDigits ? digitSpacing(toQt(style_.font)) : std::vector<double>();
     whole_ = makeSetting(text_, spans_);
     naturalWidth_.reset();
     laidOut_.reset();
+}
+
+double TextBlock::missingWidth(QChar character) const
+{
+    const int digit = character.unicode() - u'0';
+    return digit >= 0 && digit < static_cast<int>(digitSpacing_.size()) ? digitSpacing_[static_cast<std::size_t>(digit)]
+                                                                        : 0;
 }
 
 TextBlock::Setting TextBlock::makeSetting(QString text, std::vector<TextSpan> spans) const
@@ -91,10 +97,8 @@ TextBlock::Setting TextBlock::makeSetting(QString text, std::vector<TextSpan> sp
         formats.append({span.start, span.length, format});
     }
     if (style_.hasEqualDigits) {
-        const auto spacing = digitSpacing(font);
         for (int index = 0; index < text.size(); ++index) {
-            const double missing =
-                isDigit(text[index]) ? spacing[static_cast<std::size_t>(text[index].digitValue())] : 0;
+            const double missing = missingWidth(text[index]);
             if (missing <= 0)
                 continue;
             QTextCharFormat format;
@@ -275,9 +279,16 @@ void TextBlock::keepRuns(const Setting& setting, double width)
                     next = std::min(next, span.start);
                 }
             }
+            const auto missing = [&](int place) { return missingWidth(setting.text[place]); };
+            const double spare = missing(position); // a narrow digit stands in the middle of its width
+            if (spare > 0)
+                next = position + 1;
+            for (int place = position + 1; place < next; ++place)
+                if (missing(place) > 0)
+                    next = place;
             for (const QGlyphRun& glyphs : line.glyphRuns(position, next - position))
-                runs_.push_back(
-                    {glyphs, inside ? inside->color : std::nullopt, inside && !inside->link.empty(), offset});
+                runs_.push_back({glyphs, inside ? inside->color : std::nullopt, inside && !inside->link.empty(),
+                    offset + QPointF(spare / 2, 0)});
             position = next;
         }
     }

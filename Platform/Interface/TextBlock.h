@@ -72,6 +72,8 @@ private:
         QPointF offset;
     };
 
+    /// What a digit lacks to be as wide as the widest, where they are to be equal.
+    double missingWidth(QChar character) const;
     Setting makeSetting(QString text, std::vector<TextSpan> spans) const;
     int breakLines(Setting& setting, double width, int mostLines) const;
     Setting shortened(int start, double width) const;
@@ -82,6 +84,7 @@ private:
     QString text_;
     std::vector<TextSpan> spans_;
     TextStyle style_;
+    std::vector<double> digitSpacing_;
     double lineHeight_ = 0;
     double baseline_ = 0;
     std::optional<double> naturalWidth_;

@@ -7,10 +7,10 @@
 
 using namespace platform::ui;
 
-/// showpiece FOLDER: draws every sample in light and dark, at one and two pixels a point.
+/// showpiece --pictures FOLDER: draws every sample in light and dark, at one and two pixels a point.
 int main(int count, char** arguments)
 {
-    const std::string folder = count > 1 ? arguments[1] : "pictures";
+    const std::string folder = count > 2 ? arguments[2] : "pictures";
     try {
         for (const auto& sample : showpiece::samples()) {
             for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
