@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
 #include <set>
 #include <unistd.h>
 
@@ -73,8 +74,10 @@ void updateDeviceFiles(const DiskRegistry& registry)
         if (name.starts_with("disk") && wanted.erase(name) == 0)
             files::remove(paths::append(folder, name));
     }
-    for (const std::string& name : wanted)
-        files::writeAtomically(paths::append(folder, name), "", 0600);
+    for (const std::string& name : wanted) {
+        if (!Descriptor(::open(paths::append(folder, name).c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600)))
+            throw SystemError(errno, concat("cannot create /dev/", name));
+    }
 }
 
 void removeMounts(DiskRegistry& registry, const Disk& disk)

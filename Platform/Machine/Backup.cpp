@@ -7,6 +7,7 @@
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
+#include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Platform/Machine/Thinning.h"
@@ -30,8 +31,7 @@ constexpr double givenSnapshotAge = 45;
 
 bool isThere(const Destination& destination)
 {
-    const disks::DiskRegistry registry = disks::DiskRegistry::read();
-    const disks::Disk* disk = registry.find(destination.volumeUUID);
+    const std::optional<disks::Disk> disk = diskOf(destination);
     return disk && (disk->isAttached() || (destination.isNetwork() && files::exists(disk->shelf)));
 }
 
@@ -237,8 +237,11 @@ private:
         waitForDisk();
         snapshot.takePlace(paths::append(disks::snapshotFolder(disk_.point), name_ + ".backup"));
         made_.write(recordFile());
-        disks::updateBackupMounts(disk_.volumeUUID);
-        rememberBackups();
+        rememberBackups(destination_, [&](BackupPreferences& preferences, Destination& destination) {
+            preferences.lastActivity = date_;
+            destination.lastActivity = date_;
+            destination.referenceSnapshot = snapshotDate_;
+        });
     }
 
     /// Backups are told apart by the second.
@@ -272,22 +275,6 @@ private:
             throw SystemError(errno, concat("cannot write ", work_));
     }
 
-    /// The preferences repeat what the disk holds, so that a backup that a crash kept from them is not lost.
-    void rememberBackups() const
-    {
-        BackupPreferences::change([&](BackupPreferences& preferences) {
-            Destination* destination = preferences.find(destination_.id);
-            if (!destination)
-                return;
-            destination->backups.clear();
-            for (const StoredBackup& backup : backupsOn(disk_.point))
-                destination->backups.push_back(backup.date);
-            destination->lastActivity = date_;
-            destination->referenceSnapshot = snapshotDate_;
-            preferences.lastActivity = date_;
-        });
-    }
-
     void thin()
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
@@ -299,10 +286,8 @@ private:
             if (std::binary_search(thinned.begin(), thinned.end(), backup.date))
                 deleteBackup(backup);
         }
-        if (!thinned.empty()) {
-            disks::updateBackupMounts(disk_.volumeUUID);
-            rememberBackups();
-        }
+        if (!thinned.empty())
+            rememberBackups(destination_);
         thinLocalSnapshots(date_);
     }
 

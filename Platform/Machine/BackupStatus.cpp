@@ -3,8 +3,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
 
-#include <fstream>
-
 namespace platform::timemachine {
 namespace {
 
@@ -85,15 +83,8 @@ PropertyList BackupStatus::current()
     return PropertyDictionary{{"Running", 0}, {"ClientID", "com.apple.backupd"}};
 }
 
-void BackupStatus::requestStop() { files::writeAtomically(stopFile(), "", 0600); }
+void BackupStatus::requestStop() { writeStateFile(stopFile(), ""); }
 
-/// Nothing of it has to outlive a crash, so that it does not wait for the disk.
-void BackupStatus::write() const
-{
-    const std::string file = statusFile();
-    const std::string next = file + ".next";
-    std::ofstream(next, std::ios::binary) << PropertyList(values_).binary();
-    files::move(next, file);
-}
+void BackupStatus::write() const { writeStateFile(statusFile(), PropertyList(values_).binary()); }
 
 } // namespace platform::timemachine

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/MachineLock.h"
 
 #include <cstring>
 
@@ -64,7 +65,11 @@ void CopyRecord::write(const std::string& file) const
     Head head{{}, checksum(std::string_view(bytes).substr(sizeof(Head))), copy_.size(), items_.size(), paths_.size()};
     std::memcpy(head.mark, mark, sizeof mark);
     std::memcpy(bytes.data(), &head, sizeof head);
-    files::writeAtomically(file, bytes, 0600);
+    try {
+        writeStateFile(file, bytes);
+    } catch (const SystemError&) {
+        // The old record names another copy and is not used for this one.
+    }
 }
 
 CopyRecord CopyRecord::read(const std::string& file)

@@ -35,6 +35,7 @@ public:
     };
     std::optional<Found> find(std::uint64_t identity) const;
 
+    /// What cannot be written is no failure: the next copy then compares contents.
     void write(const std::string& file) const;
     /// Empty where there is no such file or where it is damaged.
     static CopyRecord read(const std::string& file);

@@ -85,6 +85,40 @@ std::optional<disks::Disk> diskOf(const Destination& destination)
     return disk ? std::optional(*disk) : std::nullopt;
 }
 
+bool deleteBackupOf(const Destination& destination, const std::string& name)
+{
+    const std::optional<disks::Disk> disk = diskOf(destination);
+    if (!disk || !disk->isAttached())
+        return false;
+    const std::vector<StoredBackup> backups = backupsOn(disk->point);
+    const auto backup =
+        std::find_if(backups.begin(), backups.end(), [&](const StoredBackup& one) { return one.name == name; });
+    if (backup == backups.end())
+        return false;
+    deleteBackup(*backup);
+    rememberBackups(destination);
+    return true;
+}
+
+void rememberBackups(
+    const Destination& destination, const std::function<void(BackupPreferences&, Destination&)>& alsoChange)
+{
+    const std::optional<disks::Disk> disk = diskOf(destination);
+    if (!disk || !disk->isAttached())
+        return;
+    disks::updateBackupMounts(disk->volumeUUID);
+    BackupPreferences::change([&](BackupPreferences& preferences) {
+        Destination* remembered = preferences.find(destination.id);
+        if (!remembered)
+            return;
+        remembered->backups.clear();
+        for (const StoredBackup& backup : backupsOn(disk->point))
+            remembered->backups.push_back(backup.date);
+        if (alsoChange)
+            alsoChange(preferences, *remembered);
+    });
+}
+
 std::string attachCurrentDestination()
 {
     BackupPreferences preferences = BackupPreferences::read();

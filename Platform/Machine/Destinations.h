@@ -3,6 +3,7 @@
 #include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Machine/BackupPreferences.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -17,6 +18,15 @@ bool removeDestination(const std::string& id);
 
 /// The disk that holds a destination's backups; nothing where it is unknown to the machine.
 std::optional<disks::Disk> diskOf(const Destination& destination);
+
+/// Deletes the destination's backup of that name and forgets its date; false where the destination, which must be
+/// attached, has none.
+bool deleteBackupOf(const Destination& destination, const std::string& name);
+
+/// The preferences repeat what a destination's attached disk holds, so that a backup that a crash kept from them is not
+/// lost. `alsoChange` may change more at once.
+void rememberBackups(
+    const Destination& destination, const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr);
 
 /// Brings up the current destination's volume, the one last used, and says where it is. Throws `BackupError`.
 std::string attachCurrentDestination();

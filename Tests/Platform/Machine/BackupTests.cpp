@@ -1,0 +1,353 @@
+#include "Platform/Disks/Disks.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupStatus.h"
+#include "Platform/Machine/BackupVolume.h"
+#include "Tests/PracticeMachine/PracticeMachine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <random>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace platform;
+using namespace platform::timemachine;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+std::uint64_t inode(const std::string& path)
+{
+    const std::optional<FileInfo> info = files::info(path);
+    return info ? info->inode : 0;
+}
+
+/// All of a tree that a restored copy should have again, a line an item.
+std::vector<std::string> described(const std::string& folder, const std::string& below = "")
+{
+    std::vector<std::string> lines;
+    for (const std::string& name : files::contents(folder)) {
+        const std::string path = paths::append(folder, name);
+        const FileInfo info = files::info(path).value();
+        std::string line =
+            concat(below, "/", name, " ", static_cast<int>(info.kind), " ", info.mode, " ", info.modifiedNanoseconds);
+        if (info.kind == FileInfo::Kind::file)
+            line += " " + files::read(path);
+        if (info.kind == FileInfo::Kind::link)
+            line += " -> " + files::linkTarget(path);
+        for (const std::string& attribute : files::attributeNames(path))
+            line += " " + attribute + "=" + files::attribute(path, attribute).value_or("");
+        lines.push_back(line);
+        if (info.kind == FileInfo::Kind::folder) {
+            const std::vector<std::string> inner = described(path, concat(below, "/", name));
+            lines.insert(lines.end(), inner.begin(), inner.end());
+        }
+    }
+    std::sort(lines.begin(), lines.end());
+    return lines;
+}
+
+class Backups : public testing::Test {
+protected:
+    Backups() { machine.addDisk("Backups"); }
+
+    /// In a child process.
+    [[noreturn]] void dieAtStep(int step, Time date)
+    {
+        try {
+            machine.backUp({.at = date, .onStep = [&](const std::string&, const CopyProgress&) {
+                                if (--step == 0)
+                                    ::raise(SIGKILL);
+                            }});
+        } catch (const std::exception& error) {
+            std::fprintf(stderr, "%s\n", error.what());
+            ::_exit(1);
+        }
+        ::_exit(0);
+    }
+
+    PracticeMachine machine;
+};
+
+TEST_F(Backups, ShareWhatDidNotChange)
+{
+    machine.write("same.txt", "same");
+    machine.write("Old place/moved.txt", "moved");
+    machine.write("changed.txt", "one");
+    machine.write("gone.txt", "gone");
+    const PracticeBackup first = machine.backUp();
+
+    machine.move("Old place/moved.txt", "New place/renamed.txt");
+    machine.write("changed.txt", "two");
+    machine.remove("gone.txt");
+    machine.write("new.txt", "new");
+    const PracticeBackup second = machine.backUp();
+
+    EXPECT_EQ(inode(first.path("same.txt")), inode(second.path("same.txt")));
+    EXPECT_EQ(inode(first.path("Old place/moved.txt")), inode(second.path("New place/renamed.txt")));
+    EXPECT_NE(inode(first.home), inode(second.home)) << "a folder's inode tells that nothing below it changed";
+    EXPECT_EQ(second.progress.copiedFiles, 2) << "changed.txt and new.txt";
+    EXPECT_EQ(first.read("changed.txt"), "one");
+    EXPECT_EQ(second.read("changed.txt"), "two");
+    EXPECT_TRUE(first.has("gone.txt"));
+    EXPECT_FALSE(second.has("gone.txt"));
+    EXPECT_EQ(described(second.home), described(machine.home()));
+}
+
+TEST_F(Backups, NeverLeadBackToLiveFiles)
+{
+    machine.write("note.txt", "first");
+    const PracticeBackup backup = machine.backUp();
+    const Descriptor file(::open(machine.path("note.txt").c_str(), O_WRONLY | O_CLOEXEC));
+    ASSERT_EQ(::pwrite(file.get(), "FIRST", 5, 0), 5);
+
+    EXPECT_EQ(backup.read("note.txt"), "first");
+    for (const disks::Snapshot& snapshot : machine.localSnapshots())
+        EXPECT_EQ(files::read(snapshot.tree + machine.path("note.txt")), "first");
+}
+
+TEST_F(Backups, NoticeEveryKindOfChange)
+{
+    const Time old{1'600'000'000.25};
+    machine.write("content of the same size and date", "aaaa");
+    machine.setModified("content of the same size and date", old);
+    machine.write("rights", "r");
+    machine.write("mark", "m");
+    ASSERT_EQ(::symlink("first target", machine.path("link").c_str()), 0);
+    machine.backUp();
+
+    machine.write("content of the same size and date", "bbbb");
+    machine.setModified("content of the same size and date", old);
+    ASSERT_EQ(::chmod(machine.path("rights").c_str(), 0600), 0);
+    files::setAttribute(machine.path("mark"), "com.example.colour", "red");
+    ASSERT_EQ(::unlink(machine.path("link").c_str()), 0);
+    ASSERT_EQ(::symlink("other target", machine.path("link").c_str()), 0);
+    EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+}
+
+TEST_F(Backups, KeepNamesAsTheyAre)
+{
+    for (const char* name :
+        {"not UTF-8 \xff\xfe", "line\nbreak", "\"quotes\" & <tags>", "-X", "e\xcc\x81", "\xc3\xa9", "trailing.backup"})
+        machine.write(name, name);
+    machine.write("folder \xff/inner", "x");
+    machine.backUp();
+    EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+}
+
+TEST_F(Backups, TellTheirPlaceInTime)
+{
+    machine.write("a", "a");
+    machine.eventID = 4711;
+    const Time date{1'709'647'502}; // 2024-03-05 15:05:02 in Berlin
+    const PracticeBackup backup = machine.backUp({.at = date});
+
+    EXPECT_EQ(backup.name, "2024-03-05-150502");
+    EXPECT_EQ(files::attribute(backup.folder, attribute::completionDate), "1709647502000000");
+    EXPECT_EQ(files::attribute(backup.folder, attribute::attemptStartEventID), "4711");
+    const std::string data = paths::append(backup.folder, "Data");
+    EXPECT_EQ(files::attribute(data, attribute::lastEventID), "4711");
+    EXPECT_EQ(files::attribute(data, attribute::eventStoreUUID), machine.eventStoreUUID);
+
+    double started = 0;
+    ASSERT_TRUE(parseNumber(files::attribute(backup.folder, attribute::startDate).value(), started));
+    const std::vector<disks::Snapshot> snapshots = machine.localSnapshots();
+    ASSERT_EQ(snapshots.size(), 1u);
+    EXPECT_LT(std::abs(snapshots.front().created.seconds - started / 1e6), 1.5);
+    EXPECT_EQ(snapshots.front().name, "com.apple.TimeMachine.2024-03-05-150417.local");
+
+    const Destination destination = machine.destination("Backups");
+    EXPECT_THAT(destination.backups, ElementsAre(date));
+    EXPECT_EQ(destination.attempts.size(), 1u);
+    EXPECT_LT(destination.attempts.front(), date);
+    EXPECT_THROW(machine.backUp({.at = date}), BackupError);
+}
+
+TEST_F(Backups, LeaveOutWhatIsExcluded)
+{
+    machine.write("Kept/a", "a");
+    machine.write("Marked/a", "a");
+    machine.write(".cache/a", "a");
+    machine.write("Named/a", "a");
+    files::setAttribute(machine.path("Marked"), "com.apple.metadata:com_apple_backup_excludeItem", "yes");
+    ASSERT_EQ(machine.tmutil({"addexclusion", "-p", machine.path("Named")}).exitCode, 0);
+    EXPECT_THAT(files::contents(machine.backUp().home), ElementsAre("Kept"));
+
+    // A file that was backed up before is asked again.
+    files::setAttribute(machine.path("Kept/a"), "com.apple.metadata:com_apple_backup_excludeItem", "yes");
+    EXPECT_FALSE(machine.backUp().has("Kept/a"));
+}
+
+TEST_F(Backups, TakeTurnsBetweenDestinations)
+{
+    const std::string first = machine.destination("Backups").id;
+    const std::string second = machine.addDisk("Other");
+    machine.write("a", "a");
+    EXPECT_EQ(machine.backUp().destinationID, first);
+    EXPECT_EQ(machine.backUp().destinationID, second);
+    EXPECT_EQ(machine.backUp().destinationID, first);
+    machine.detach("Other");
+    EXPECT_EQ(machine.backUp().destinationID, first) << "the other one is away";
+    EXPECT_THROW(machine.backUp({.to = "Other"}), BackupError);
+    machine.attach("Other");
+    EXPECT_EQ(machine.backups("Other").front().read("a"), "a");
+}
+
+TEST_F(Backups, AttachANetworkDiskOnlyForTheBackup)
+{
+    machine.addServer("nas");
+    machine.write("a", "a");
+    machine.backUp({.to = "nas"});
+    EXPECT_THAT(disks::diskImages(), IsEmpty());
+    EXPECT_EQ(machine.destination("nas").backups.size(), 1u);
+    ASSERT_EQ(machine.tmutil({"machinedirectory"}).exitCode, 0);
+    EXPECT_EQ(disks::diskImages().size(), 1u);
+    EXPECT_EQ(machine.backups("nas").front().read("a"), "a");
+}
+
+/// Random work on a tree: after each backup it equals the tree, and no later one changes it.
+TEST_F(Backups, EqualTheTreeWhateverHappened)
+{
+    std::mt19937 random(7);
+    const auto name = [&] { return concat("f", random() % 5, "/g", random() % 5, "/", random() % 8); };
+    std::vector<std::pair<PracticeBackup, std::vector<std::string>>> made;
+    for (int round = 0; round < 12; ++round) {
+        for (int step = 0; step < 40; ++step) {
+            const std::string file = name();
+            const std::string other = name();
+            switch (random() % 6) {
+            case 0: machine.remove(file); break;
+            case 1:
+                if (files::exists(machine.path(file)))
+                    machine.move(file, other);
+                break;
+            case 2:
+                if (const std::string folder = paths::parent(file);
+                    files::exists(machine.path(folder)) && !files::exists(machine.path(paths::parent(other))))
+                    machine.move(folder, paths::parent(other));
+                break;
+            case 3:
+                if (files::exists(machine.path(file)) && !files::exists(machine.path(other)) &&
+                    files::exists(machine.path(paths::parent(other)))) {
+                    ASSERT_EQ(::link(machine.path(file).c_str(), machine.path(other).c_str()), 0);
+                }
+                break;
+            default: machine.write(file, concat(random() % 10)); break;
+            }
+        }
+        const PracticeBackup backup = machine.backUp();
+        made.emplace_back(backup, described(machine.home()));
+        for (const auto& [earlier, tree] : made)
+            ASSERT_EQ(described(earlier.home), tree) << "round " << round;
+    }
+}
+
+TEST_F(Backups, FailOnAFullDiskAndLeaveTheEarlierOnesWhole)
+{
+    const std::string small = paths::parent(machine.home()) + "/small";
+    files::createFolders(small);
+    if (::mount("small", small.c_str(), "tmpfs", 0, "size=1m") != 0)
+        GTEST_SKIP() << "a small disk takes the right to mount";
+    machine.tmutil({"setdestination", small});
+    machine.write("small", "small");
+    const PracticeBackup first = machine.backUp();
+    const std::vector<std::string> tree = described(first.home);
+    machine.write("large", std::string(3 << 20, 'x'));
+    try {
+        machine.backUp();
+        ADD_FAILURE() << "3 MB on a disk of 1 MB";
+    } catch (const BackupError& error) {
+        EXPECT_THAT(error.what(), testing::HasSubstr("No space left on device"));
+    }
+    EXPECT_EQ(described(first.home), tree);
+    EXPECT_THAT(files::contents(small), ElementsAre(".timemachine"));
+
+    machine.remove("large");
+    EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+    ::umount(small.c_str());
+}
+
+TEST_F(Backups, SurviveADeathAtAnyMoment)
+{
+    for (int file = 0; file < 20; ++file)
+        machine.write(concat("Folder/", file), std::string(1000, static_cast<char>('a' + file)));
+    const PracticeBackup first = machine.backUp();
+    const std::vector<std::string> tree = described(first.home);
+    for (int step = 1; step < 80; step += 4) {
+        machine.write(concat("Folder/", step % 20), concat("step ", step));
+        const pid_t child = ::fork();
+        if (child == 0)
+            dieAtStep(step, first.date + 3600 * step);
+        int status = 0;
+        ASSERT_EQ(::waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
+        EXPECT_FALSE(BackupStatus::isRunning());
+        ASSERT_EQ(described(first.home), tree) << "killed at step " << step;
+        for (const PracticeBackup& backup : machine.backups("Backups"))
+            EXPECT_EQ(files::contents(backup.path("Folder")).size(), 20u);
+    }
+    const PracticeBackup last = machine.backUp({.at = first.date + 3600 * 100});
+    EXPECT_EQ(described(last.home), described(machine.home()));
+    EXPECT_THAT(files::contents(machine.diskFolder("Backups")), ElementsAre(".timemachine"));
+    EXPECT_EQ(machine.destination("Backups").backups.size(), machine.backups("Backups").size());
+}
+
+TEST_F(Backups, EndWhenTheDiskIsPulledAway)
+{
+    for (int file = 0; file < 600; ++file)
+        machine.write(concat("Folder/", file), "x");
+    const PracticeBackup first = machine.backUp();
+    EXPECT_THROW(machine.backUp({.onStep =
+                                     [&, isPulled = false](const std::string& phase, const CopyProgress&) mutable {
+                                         if (phase == phase::copying && !isPulled) {
+                                             isPulled = true;
+                                             machine.detach("Backups");
+                                         }
+                                     }}),
+        BackupError);
+    EXPECT_EQ(machine.destination("Backups").backups.size(), 1u);
+    EXPECT_EQ(machine.destination("Backups").attempts.size(), 2u);
+
+    machine.attach("Backups");
+    EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+    EXPECT_THAT(files::contents(machine.diskFolder("Backups")), ElementsAre(".timemachine"));
+    EXPECT_EQ(first.read("Folder/0"), "x");
+}
+
+TEST_F(Backups, StopWhenAsked)
+{
+    machine.write("a", "a");
+    EXPECT_THROW(machine.backUp({.onStep =
+                                     [&](const std::string& phase, const CopyProgress&) {
+                                         if (phase == phase::copying)
+                                             machine.tmutil({"stopbackup"});
+                                     }}),
+        BackupError);
+    EXPECT_THAT(machine.backups("Backups"), IsEmpty());
+    EXPECT_EQ(machine.backUp().read("a"), "a");
+}
+
+/// A file that is rewritten all the time: the backup goes on, and the next one has what it became.
+TEST_F(Backups, CopyFilesThatChangeMeanwhile)
+{
+    std::atomic<bool> ends = false;
+    std::thread writer([&] {
+        for (char letter = 'a'; !ends; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1))
+            machine.write("busy", std::string(200'000, letter));
+    });
+    for (int count = 0; count < 5; ++count)
+        machine.backUp();
+    ends = true;
+    writer.join();
+    EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+}
+
+} // namespace
