@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace corvane {
@@ -25,9 +26,16 @@ public:
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice) const = 0;
 
     /// Blocks until the history since `since` has gone through the handlers: the ID at which it was done, or nothing
-    /// when `timeout` seconds passed first. Throws when the replay can't be started.
+    /// when the deadline passed first. Throws when the replay can't be started.
     virtual std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
-        FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice, double timeout) const = 0;
+        FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice,
+        const MovingDeadline& deadline) const = 0;
+    /// The same for `timeout` seconds.
+    std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
+        FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice, double timeout) const
+    {
+        return replay(paths, since, std::move(onEvents), std::move(onNotice), platform::events::deadlineAfter(timeout));
+    }
 
     virtual OldestHistoryProbe::Answer oldestHistory() const = 0;
 };

@@ -21,7 +21,8 @@ public:
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice) const override;
     std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice,
-        double timeout) const override;
+        const MovingDeadline& deadline) const override;
+    using EventSource::replay;
     OldestHistoryProbe::Answer oldestHistory() const override;
 };
 

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Platform/Foundation/Log.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+enum class PipelineLogLevel { debug, info, notice, error };
+
+/// A line of the engine's log:
+///     log(PipelineLogLevel::notice, {"store opened: ", platform::Private{path}, " (", count, " rows)"});
+/// It keeps the user's paths and names apart from the text around them, so that whoever writes the line can hide them.
+class LogText {
+public:
+    template <class... Pieces>
+    LogText(const Pieces&... pieces)
+    {
+        (add(pieces), ...);
+    }
+
+    const std::vector<platform::Log::Line::Piece>& pieces() const { return pieces_; }
+
+    /// All of it, for the user's own eyes.
+    std::string text() const
+    {
+        std::string text;
+        for (const auto& piece : pieces_)
+            text += piece.text;
+        return text;
+    }
+
+private:
+    void add(const platform::Private& value) { pieces_.push_back({value.text, true}); }
+    template <class Piece>
+    void add(const Piece& piece)
+    {
+        pieces_.push_back({platform::concat(piece), false});
+    }
+
+    std::vector<platform::Log::Line::Piece> pieces_;
+};
+
+/// Where an engine component says what it does. It is called from any thread, with none of the component's locks held.
+using EngineLog = std::function<void(PipelineLogLevel, const LogText&)>;
+
+} // namespace corvane
