@@ -7,7 +7,7 @@ namespace platform::ui {
 
 struct ButtonValues {
     Element label;
-    Callback<> action;
+    Handler<> action;
     SpeechItem::Role role = SpeechItem::Role::button;
     std::string value;
 };

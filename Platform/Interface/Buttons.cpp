@@ -67,7 +67,7 @@ bool ButtonNode::keyDown(const KeyPress& press)
 void ButtonNode::press()
 {
     if (isEnabled())
-        Callback<>(values().action)(); // last: it may do away with this button
+        Handler<>(values().action)(); // last: it may do away with this button
 }
 
 SpeechItems ButtonNode::speech()
@@ -128,8 +128,8 @@ protected:
 
 } // namespace
 
-Button::Button(std::string title, Callback<> action) : Button(Text(std::move(title)), std::move(action)) {}
-Button::Button(Element label, Callback<> action)
+Button::Button(std::string title, Handler<> action) : Button(Text(std::move(title)), std::move(action)) {}
+Button::Button(Element label, Handler<> action)
     : Element(makeElement<ButtonNode>({std::move(label), std::move(action)}))
 {}
 

@@ -12,8 +12,8 @@ namespace platform::ui {
 /// Something to press, with the pointer, with Space while it has the focus, or by its shortcut.
 class Button : public Element {
 public:
-    Button(std::string title, Callback<> action);
-    Button(Element label, Callback<> action);
+    Button(std::string title, Handler<> action);
+    Button(Element label, Handler<> action);
 };
 
 /// Opens a URL through the environment's `openURL`. It looks like its label.

@@ -9,7 +9,7 @@ namespace platform::ui {
 namespace {
 
 struct CanvasValues {
-    Callback<void(Drawing&, Size)> draw;
+    Handler<void(Drawing&, Size)> draw;
 };
 
 class CanvasNode final : public NodeWith<CanvasNode, Node, CanvasValues> {
@@ -92,7 +92,7 @@ void Drawing::clip(const Path& path)
 
 void Drawing::unclip() { painter_.restore(); }
 
-Canvas::Canvas(Callback<void(Drawing&, Size)> draw) : Element(makeElement<CanvasNode>({std::move(draw)})) {}
+Canvas::Canvas(Handler<void(Drawing&, Size)> draw) : Element(makeElement<CanvasNode>({std::move(draw)})) {}
 
 Size textSize(const std::string& text, Font font, bool hasEqualDigits)
 {

@@ -46,7 +46,7 @@ private:
 /// An element that draws itself; it takes all the room offered.
 class Canvas : public Element {
 public:
-    explicit Canvas(Callback<void(Drawing&, Size)> draw);
+    explicit Canvas(Handler<void(Drawing&, Size)> draw);
 };
 
 /// The size of one line of text in this font, in whole points.

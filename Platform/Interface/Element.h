@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Interface/Callback.h"
+#include "Platform/Interface/Handler.h"
 
 #include <concepts>
 #include <cstdint>

@@ -26,7 +26,7 @@ struct ButtonLook {
     bool isEnabled = true;
     bool isDefault = false; // Return presses it
 };
-using ButtonStyle = Callback<Element(ButtonLook)>;
+using ButtonStyle = Handler<Element(ButtonLook)>;
 
 /// A value of the application's own that reaches views through the environment. The key is the object itself:
 ///     inline const EnvironmentKey<bool> widgetLinksEnabled{true};
@@ -63,8 +63,8 @@ struct Environment {
     bool isEnabled = true;
     ControlSize controlSize = ControlSize::regular;
     ButtonStyle buttonStyle;
-    Callback<bool(const std::string& url)> openURL; // true: done; else the system opens it
-    Callback<> dismiss;                             // closes the sheet, popover or window that holds the view
+    Handler<bool(const std::string& url)> openURL; // true: done; else the system opens it
+    Handler<> dismiss;                             // closes the sheet, popover or window that holds the view
 
     /// The application's own values, by their keys.
     struct Entry {

@@ -9,7 +9,7 @@ namespace {
 
 struct TapValues {
     Element content;
-    Callback<> action;
+    Handler<> action;
     int clicks;
 };
 
@@ -23,7 +23,7 @@ public:
     void pointerUp(const PointerEvent& event) override
     {
         if (event.isInside)
-            Callback<>(values().action)();
+            Handler<>(values().action)();
     }
     SpeechItems speech() override
     {
@@ -40,13 +40,13 @@ protected:
 
 struct HoverValues {
     Element content;
-    Callback<void(bool)> changed;
+    Handler<void(bool)> changed;
 };
 
 class HoverNode final : public NodeWith<HoverNode, WrapperNode, HoverValues> {
 public:
     bool takesPointer() const override { return true; }
-    void pointerOver(bool isOver) override { Callback<void(bool)>(values().changed)(isOver); }
+    void pointerOver(bool isOver) override { Handler<void(bool)>(values().changed)(isOver); }
 
 protected:
     void update(const Recipe*) override { show(values().content); }
@@ -68,12 +68,12 @@ protected:
 
 struct KeyValues {
     Element content;
-    Callback<bool(const KeyPress&)> handle;
+    Handler<bool(const KeyPress&)> handle;
 };
 
 class KeyNode final : public NodeWith<KeyNode, WrapperNode, KeyValues> {
 public:
-    bool keyDown(const KeyPress& press) override { return Callback<bool(const KeyPress&)>(values().handle)(press); }
+    bool keyDown(const KeyPress& press) override { return Handler<bool(const KeyPress&)>(values().handle)(press); }
 
 protected:
     void update(const Recipe*) override { show(values().content); }
@@ -83,13 +83,13 @@ struct FocusValues {
     Element content;
     bool isFocusable;
     std::optional<bool> wanted;
-    Callback<void(bool)> changed;
+    Handler<void(bool)> changed;
 };
 
 class FocusNode final : public NodeWith<FocusNode, WrapperNode, FocusValues> {
 public:
     bool takesFocus() const override { return values().isFocusable && environment().isEnabled; }
-    void focusChanged(bool hasFocus) override { Callback<void(bool)>(values().changed)(hasFocus); }
+    void focusChanged(bool hasFocus) override { Handler<void(bool)>(values().changed)(hasFocus); }
 
 protected:
     void update(const Recipe* previous) override
@@ -119,17 +119,17 @@ struct BoundFocus {
 
 } // namespace
 
-Modifier onTap(Callback<> action)
+Modifier onTap(Handler<> action)
 {
     return [=](Element element) { return makeElement<TapNode>({std::move(element), action, 1}); };
 }
 
-Modifier onDoubleTap(Callback<> action)
+Modifier onDoubleTap(Handler<> action)
 {
     return [=](Element element) { return makeElement<TapNode>({std::move(element), action, 2}); };
 }
 
-Modifier onHover(Callback<void(bool isOver)> changed)
+Modifier onHover(Handler<void(bool isOver)> changed)
 {
     return [=](Element element) { return makeElement<HoverNode>({std::move(element), changed}); };
 }
@@ -149,12 +149,12 @@ Modifier focused(Binding<bool> isFocused)
     return [=](Element element) { return Element(BoundFocus{std::move(element), isFocused}); };
 }
 
-Modifier onKey(Callback<bool(const KeyPress&)> handle)
+Modifier onKey(Handler<bool(const KeyPress&)> handle)
 {
     return [=](Element element) { return makeElement<KeyNode>({std::move(element), handle}); };
 }
 
-Modifier onKey(Key key, Callback<bool()> handle)
+Modifier onKey(Key key, Handler<bool()> handle)
 {
     return onKey([=](const KeyPress& press) { return press == KeyPress{key} && handle(); });
 }

@@ -12,10 +12,10 @@ namespace platform::ui {
 // included, also where nothing is drawn.
 
 /// A click. It doesn't take the keyboard's focus.
-Modifier onTap(Callback<> action);
-Modifier onDoubleTap(Callback<> action);
+Modifier onTap(Handler<> action);
+Modifier onDoubleTap(Handler<> action);
 /// Whether the pointer is over the element.
-Modifier onHover(Callback<void(bool isOver)> changed);
+Modifier onHover(Handler<void(bool isOver)> changed);
 /// An explanation that appears when the pointer rests here, also over disabled controls; none where it is empty.
 Modifier tooltip(std::string text);
 
@@ -23,8 +23,8 @@ Modifier tooltip(std::string text);
 Modifier focusable(bool isFocusable = true);
 Modifier focused(Binding<bool> isFocused);
 /// Key presses while the focus is in the element. An answer of false leaves the key to whoever is around it.
-Modifier onKey(Callback<bool(const KeyPress&)> handle);
-Modifier onKey(Key key, Callback<bool()> handle);
+Modifier onKey(Handler<bool(const KeyPress&)> handle);
+Modifier onKey(Key key, Handler<bool()> handle);
 
 /// Takes no input, and controls look like it.
 Modifier disabled(bool isDisabled = true);

@@ -48,7 +48,7 @@ private:
 };
 
 struct ReaderValues {
-    Callback<Element(Size)> content;
+    Handler<Element(Size)> content;
 };
 
 class ReaderNode final : public NodeWith<ReaderNode, BuildingNode, ReaderValues> {
@@ -126,7 +126,7 @@ ViewThatFits::ViewThatFits(Axis axis, Elements alternatives)
     : Element(makeElement<FittingNode>({axis == Axis::horizontal, axis == Axis::vertical, std::move(alternatives)}))
 {}
 
-GeometryReader::GeometryReader(Callback<Element(Size)> content) : Element(makeElement<ReaderNode>({std::move(content)}))
+GeometryReader::GeometryReader(Handler<Element(Size)> content) : Element(makeElement<ReaderNode>({std::move(content)}))
 {}
 
 Arranged::Arranged(std::shared_ptr<const AnyLayout> layout, Elements members)

@@ -20,7 +20,7 @@ public:
 /// An element that depends on the room it gets; it takes all that is offered.
 class GeometryReader : public Element {
 public:
-    explicit GeometryReader(Callback<Element(Size)> content);
+    explicit GeometryReader(Handler<Element(Size)> content);
 };
 
 /// One of the elements that a layout places.

@@ -26,7 +26,7 @@ private:
 
 struct AppearValues {
     Element content;
-    Callback<> action;
+    Handler<> action;
 };
 
 class AppearNode final : public AppearingNode<AppearNode, AppearValues> {
@@ -52,7 +52,7 @@ struct ChangeValues {
     Element content;
     std::shared_ptr<const detail::AnyValue> value;
     bool alsoAtFirst;
-    Callback<> action;
+    Handler<> action;
 };
 
 class ChangeNode final : public AppearingNode<ChangeNode, ChangeValues> {
@@ -73,7 +73,7 @@ protected:
 struct TaskValues {
     Element content;
     std::shared_ptr<const detail::AnyValue> identity;
-    Callback<std::shared_ptr<void>()> start;
+    Handler<Task<>()> work;
 };
 
 class TaskNode final : public AppearingNode<TaskNode, TaskValues> {
@@ -89,36 +89,36 @@ protected:
 private:
     void restart()
     {
-        running_ = std::make_shared<std::shared_ptr<void>>(); // lets the former work go
-        scene().afterRefresh([start = values().start, place = std::weak_ptr(running_)] {
+        running_ = std::make_shared<OwnedTasks>(); // cancels the former run
+        scene().afterRefresh([work = values().work, place = std::weak_ptr(running_)] {
             if (const auto running = place.lock())
-                *running = start();
+                running->start(work);
         });
     }
 
-    std::shared_ptr<std::shared_ptr<void>> running_;
+    std::shared_ptr<OwnedTasks> running_;
 };
 
 } // namespace
 
-Modifier onAppear(Callback<> action)
+Modifier onAppear(Handler<> action)
 {
     return [=](Element element) { return makeElement<AppearNode>({std::move(element), action}); };
 }
 
-Modifier onDisappear(Callback<> action)
+Modifier onDisappear(Handler<> action)
 {
     return [=](Element element) { return makeElement<DisappearNode>({std::move(element), action}); };
 }
 
-Modifier detail::onChange(std::shared_ptr<const AnyValue> value, bool alsoAtFirst, Callback<> action)
+Modifier detail::onChange(std::shared_ptr<const AnyValue> value, bool alsoAtFirst, Handler<> action)
 {
     return [=](Element element) { return makeElement<ChangeNode>({std::move(element), value, alsoAtFirst, action}); };
 }
 
-Modifier detail::task(std::shared_ptr<const AnyValue> identity, Callback<std::shared_ptr<void>()> start)
+Modifier detail::task(std::shared_ptr<const AnyValue> identity, Handler<Task<>()> work)
 {
-    return [=](Element element) { return makeElement<TaskNode>({std::move(element), identity, start}); };
+    return [=](Element element) { return makeElement<TaskNode>({std::move(element), identity, work}); };
 }
 
 } // namespace platform::ui

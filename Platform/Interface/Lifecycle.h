@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Interface/Element.h"
+#include "Platform/Threads/Task.h"
 
 #include <concepts>
 #include <functional>
@@ -11,8 +12,8 @@
 namespace platform::ui {
 
 /// When the element comes on screen, and when it leaves it (its state is still there then).
-Modifier onAppear(Callback<> action);
-Modifier onDisappear(Callback<> action);
+Modifier onAppear(Handler<> action);
+Modifier onDisappear(Handler<> action);
 
 namespace detail {
 
@@ -30,8 +31,8 @@ struct HeldValue final : AnyValue {
     }
     Value value;
 };
-Modifier onChange(std::shared_ptr<const AnyValue> value, bool alsoAtFirst, Callback<> action);
-Modifier task(std::shared_ptr<const AnyValue> identity, Callback<std::shared_ptr<void>()> start);
+Modifier onChange(std::shared_ptr<const AnyValue> value, bool alsoAtFirst, Handler<> action);
+Modifier task(std::shared_ptr<const AnyValue> identity, Handler<Task<>()> work);
 
 } // namespace detail
 
@@ -39,18 +40,21 @@ enum class First { skipped, included };
 
 /// When the value differs from the one that the element had before; with `First::included` also when it appears.
 template <std::equality_comparable Value>
-Modifier onChange(Value value, std::type_identity_t<Callback<void(const Value&)>> action, First first = First::skipped)
+Modifier onChange(Value value, std::type_identity_t<Handler<void(const Value&)>> action, First first = First::skipped)
 {
     auto held = std::make_shared<const detail::HeldValue<Value>>(std::move(value));
     return detail::onChange(held, first == First::included, [held, action] { action(held->value); });
 }
 
-/// Work that belongs to the element: started when it appears and anew when the value changes; what `start` returned is
-/// let go then, and when the element leaves the screen. It returns an object whose destructor cancels the work.
+/// Work that belongs to the element, on the main loop: started when it appears and anew when `identity` changes. The
+/// former run is cancelled then, and when the element leaves the screen; its handler, and the view that it captured,
+/// live as long as it runs.
+///     | task(path, [this, thumbnail] { return load(thumbnail); })        // Task<> load(State<ImageData> thumbnail)
+///     const;
 template <std::equality_comparable Value>
-Modifier task(Value identity, Callback<std::shared_ptr<void>()> start)
+Modifier task(Value identity, Handler<Task<>()> work)
 {
-    return detail::task(std::make_shared<const detail::HeldValue<Value>>(std::move(identity)), std::move(start));
+    return detail::task(std::make_shared<const detail::HeldValue<Value>>(std::move(identity)), std::move(work));
 }
 
 } // namespace platform::ui

@@ -5,14 +5,17 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Scene.h"
 #include "Platform/Interface/ViewNode.h"
+#include "Platform/Threads/MainLoop.h"
 
 #include <QApplication>
 #include <QBuffer>
 #include <QImage>
 #include <QPainter>
 
+#include <chrono>
 #include <cmath>
 #include <stdexcept>
+#include <thread>
 
 namespace platform::ui {
 namespace {
@@ -264,6 +267,18 @@ bool Shown::type(const KeyPress& press)
     const bool isHandled = scene_->keyDown(press);
     settle();
     return isHandled;
+}
+
+bool Shown::wait(const std::function<bool()>& isDone)
+{
+    for (int turn = 0; turn < 10000; ++turn) {
+        MainLoop::shared().runPending();
+        settle();
+        if (isDone())
+            return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return false;
 }
 
 std::string Shown::tooltipAt(Point point)

@@ -6,6 +6,7 @@
 #include "Platform/Interface/Image.h"
 #include "Platform/Interface/Keys.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <typeinfo>
@@ -87,6 +88,8 @@ public:
 
     /// Lets what follows the environment's clock catch up with it.
     void tick();
+    /// Runs the main loop until `isDone`, for views that wait for their tasks; false after ten seconds.
+    bool wait(const std::function<bool()>& isDone);
 
 private:
     std::vector<const void*> viewsOfType(const std::type_info& type);

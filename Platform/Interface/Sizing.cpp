@@ -193,7 +193,7 @@ protected:
 
 struct SizeReportValues {
     Element content;
-    Callback<void(Size)> changed;
+    Handler<void(Size)> changed;
 };
 
 class SizeReportNode final : public NodeWith<SizeReportNode, WrapperNode, SizeReportValues> {
@@ -256,6 +256,6 @@ Modifier offset(double x, double y) { return wrapped<OffsetNode>(Point{x, y}); }
 
 Modifier baselineAt(double fractionOfHeight) { return wrapped<BaselineNode>(fractionOfHeight); }
 
-Modifier onSize(Callback<void(Size)> changed) { return wrapped<SizeReportNode>(changed); }
+Modifier onSize(Handler<void(Size)> changed) { return wrapped<SizeReportNode>(changed); }
 
 } // namespace platform::ui

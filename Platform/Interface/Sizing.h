@@ -49,6 +49,6 @@ Modifier offset(double x, double y);
 Modifier baselineAt(double fractionOfHeight);
 
 /// Tells the element's size when it is first shown and whenever it changes.
-Modifier onSize(Callback<void(Size)> changed);
+Modifier onSize(Handler<void(Size)> changed);
 
 } // namespace platform::ui

@@ -16,7 +16,7 @@ struct Speech {
     enum class Children { contained, combined, ignored };
     struct Action {
         std::string name;
-        Callback<> run;
+        Handler<> run;
         friend bool operator==(const Action&, const Action&) = default;
     };
 
@@ -27,7 +27,7 @@ struct Speech {
     bool isButton = false;
     bool isHeader = false;
     bool isSelected = false;
-    Callback<> press; // the default action
+    Handler<> press; // the default action
     std::vector<Action> actions;
 
     friend bool operator==(const Speech&, const Speech&) = default;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Interface/Callback.h"
 #include "Platform/Interface/Geometry.h"
+#include "Platform/Interface/Handler.h"
 #include "Platform/Interface/Speech.h"
 
 #include <string>
@@ -22,7 +22,7 @@ struct SpeechItem {
     bool isEnabled = true;
     bool isSelected = false;
     bool isHeader = false;
-    Callback<> press;
+    Handler<> press;
     std::vector<Speech::Action> actions;
     Rect frame; // in the scene
     Node* node = nullptr;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Interface/Callback.h"
+#include "Platform/Interface/Handler.h"
 #include "Platform/Interface/Observed.h"
 
 #include <functional>
@@ -64,7 +64,7 @@ auto state(Initial initial, std::source_location where = std::source_location::c
 template <class Value>
 class Binding {
 public:
-    Binding(Callback<Value()> get, Callback<void(Value)> set) : get_(std::move(get)), set_(std::move(set)) {}
+    Binding(Handler<Value()> get, Handler<void(Value)> set) : get_(std::move(get)), set_(std::move(set)) {}
     Binding(State<Value> state)
         : get_([state] { return state.get(); }), set_([state](Value value) { state.set(value); })
     {}
@@ -85,8 +85,8 @@ public:
     friend bool operator==(const Binding&, const Binding&) = default;
 
 private:
-    Callback<Value()> get_;
-    Callback<void(Value)> set_;
+    Handler<Value()> get_;
+    Handler<void(Value)> set_;
 };
 
 } // namespace platform::ui

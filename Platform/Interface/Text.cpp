@@ -137,7 +137,7 @@ StyledText linked(std::string text, std::string url)
     return StyledText::Piece{std::move(text), {}, {}, std::move(url)};
 }
 
-StyledText live(Callback<std::string(double now)> words, double seconds)
+StyledText live(Handler<std::string(double now)> words, double seconds)
 {
     return StyledText::Piece{{}, {}, {}, {}, std::move(words), seconds};
 }

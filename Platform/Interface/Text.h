@@ -20,7 +20,7 @@ public:
         std::optional<Color> color; // else the text's
         std::optional<Weight> weight;
         std::string link; // a URL: the piece can be clicked, and goes to the environment's `openURL`
-        Callback<std::string(double now)> live; // in place of the text
+        Handler<std::string(double now)> live; // in place of the text
         double liveSeconds = 10;
 
         friend bool operator==(const Piece&, const Piece&) = default;
@@ -52,7 +52,7 @@ private:
 StyledText colored(std::string text, Color color);
 StyledText linked(std::string text, std::string url);
 /// Words that the time changes ("12 min"), asked for again every so many seconds.
-StyledText live(Callback<std::string(double now)> words, double seconds = 10);
+StyledText live(Handler<std::string(double now)> words, double seconds = 10);
 
 /// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line.
 class Text : public Element {

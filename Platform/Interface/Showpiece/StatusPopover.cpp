@@ -17,7 +17,7 @@ struct Line {
 
 struct LineRow {
     Line line;
-    Callback<> open;
+    Handler<> open;
 
     Element body() const
     {

@@ -1,5 +1,6 @@
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
+#include "Platform/Threads/Callback.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -111,7 +112,7 @@ TEST(State, EnvironmentReachesEqualViews)
 struct Replaced {
     std::string name;
     std::shared_ptr<std::string> log;
-    Callback<> replace;
+    Handler<> replace;
 
     Element body() const
     {
@@ -132,22 +133,29 @@ TEST(State, HandlersKeepTheirView)
     EXPECT_EQ(*log, "a name too long to be kept in place: first");
 }
 
+/// Says when it starts and when it is let go.
+platform::Task<> work(std::vector<std::string>* log, int value)
+{
+    log->push_back("start " + std::to_string(value));
+    const std::shared_ptr<void> end(nullptr, [=](void*) { log->push_back("stop " + std::to_string(value)); });
+    while (co_await platform::sleepFor(60)) {
+    }
+}
+
 TEST(Lifecycle, AppearingChangingAndTasks)
 {
     std::vector<std::string> log;
     const auto note = [&](std::string words) { return [&log, words] { log.push_back(words); }; };
     const auto element = [&](int value) {
+        const auto changed = [&](int now) { log.push_back("now " + std::to_string(now)); };
         return Text("x") | onAppear(note("appear")) | onDisappear(note("disappear")) |
-               onChange(
-                   value, [&](int now) { log.push_back("now " + std::to_string(now)); }, First::included) |
-               task(value / 10, [&, value] {
-                   log.push_back("start " + std::to_string(value));
-                   return std::shared_ptr<void>(
-                       nullptr, [&log, value](void*) { log.push_back("stop " + std::to_string(value)); });
-               });
+               onChange(value, changed, First::included) |
+               task(value / 10, [&log, value] { return work(&log, value); });
     };
+    const auto logged = [&](std::size_t count) { return [&log, count] { return log.size() >= count; }; };
     {
         Shown shown(element(1));
+        EXPECT_TRUE(shown.wait(logged(3)));
         EXPECT_THAT(log, ElementsAre("appear", "now 1", "start 1"));
         log.clear();
         shown.show(element(2));
@@ -155,11 +163,13 @@ TEST(Lifecycle, AppearingChangingAndTasks)
         EXPECT_THAT(log, ElementsAre("now 2"));
         log.clear();
         shown.show(element(12));
-        EXPECT_THAT(log, testing::UnorderedElementsAre("stop 1", "now 12", "start 12"));
+        EXPECT_TRUE(shown.wait(logged(3)));
+        EXPECT_THAT(log, ElementsAre("stop 1", "now 12", "start 12"));
         log.clear();
         shown.show(Element());
         EXPECT_THAT(log, testing::UnorderedElementsAre("disappear", "stop 12"));
         shown.show(element(3));
+        EXPECT_TRUE(shown.wait(logged(5)));
         log.clear();
     }
     EXPECT_THAT(log, testing::UnorderedElementsAre("disappear", "stop 3")) << "the window closed";

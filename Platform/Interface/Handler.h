@@ -35,30 +35,34 @@ private:
 ///
 /// A plain std::function has no such hold: what a handler hands to others who call back later captures copies.
 template <class Signature = void()>
-class Callback;
+class Handler;
 
 template <class Result, class... Arguments>
-class Callback<Result(Arguments...)> {
+class Handler<Result(Arguments...)> {
 public:
-    Callback() = default;
-    Callback(std::nullptr_t) {}
+    Handler() = default;
+    Handler(std::nullptr_t) {}
     template <class Function>
-    requires(!std::same_as<std::remove_cvref_t<Function>, Callback> &&
-             std::is_invocable_r_v<Result, const std::decay_t<Function>&, Arguments...>) Callback(Function&& function)
+    requires(!std::same_as<std::remove_cvref_t<Function>, Handler> &&
+             std::is_invocable_r_v<Result, const std::decay_t<Function>&, Arguments...>) Handler(Function&& function)
         : target_(std::make_shared<Target>(std::forward<Function>(function), detail::currentView()))
     {}
 
     Result operator()(Arguments... arguments) const
     {
         const auto target = target_; // the call may replace the view that holds this callback
-        if (!target || !target->function)
-            return Result();
+        if (!target || !target->function) {
+            if constexpr (std::is_void_v<Result> || std::default_initializable<Result>)
+                return Result();
+            else
+                throw std::bad_function_call();
+        }
         detail::CurrentView scope(target->view);
         return target->function(std::forward<Arguments>(arguments)...);
     }
     explicit operator bool() const { return target_ && target_->function; }
 
-    friend bool operator==(const Callback& a, const Callback& b) { return a.target_ == b.target_; }
+    friend bool operator==(const Handler& a, const Handler& b) { return a.target_ == b.target_; }
 
 private:
     struct Target {
