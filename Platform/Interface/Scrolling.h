@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Interface/Element.h"
+#include "Platform/Interface/Geometry.h"
+
+#include <string>
+
+namespace platform::ui {
+
+/// Where a scroll view stands, for views that go by it.
+struct ScrollPosition {
+    double offset = 0;  // of the content, past the start
+    double visible = 0; // length of the window onto it
+    double content = 0;
+
+    bool hasMoreAfter() const { return content - offset - visible > 1; }
+    friend bool operator==(const ScrollPosition&, const ScrollPosition&) = default;
+};
+
+/// A window onto an element that is larger. It takes all the room offered; its content is offered that in one direction
+/// and as much as it likes in the other.
+class ScrollView : public Element {
+public:
+    struct Style {
+        Axis axis = Axis::vertical;
+        bool hasIndicators = true;
+        bool opensAtEnd = false;
+    };
+    explicit ScrollView(Element content) : ScrollView(Style(), std::move(content)) {}
+    ScrollView(Style style, Element content);
+};
+
+/// Tells whenever the scroll view or list in the element has moved or its lengths have changed.
+Modifier onScroll(Handler<void(const ScrollPosition&)> moved);
+
+} // namespace platform::ui
