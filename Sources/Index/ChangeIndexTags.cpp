@@ -102,7 +102,8 @@ std::optional<DestinationTags> ChangeIndexStore::loadDestinationTags()
     while (rows.step())
         tags.destinations[rows.string(0)] = {rows.string(0), rows.optionalTime(1).value_or(Time::distantPast()),
             rows.optionalTime(2), rows.optionalTime(3)};
-    for (const ListedBackup& backup : *listedBackups()) {
+    const std::optional<std::vector<ListedBackup>> listed = listedBackups();
+    for (const ListedBackup& backup : *listed) {
         tags.tagged[backup.destination].push_back(backup.key);
         if (backup.accepted)
             tags.accepted[backup.destination].push_back(backup.key);
