@@ -13,7 +13,8 @@
 namespace platform::disks {
 namespace {
 
-std::string registryFile() { return machine::path("/private/var/disks.plist"); }
+std::string disksFile() { return machine::path("/private/var/disks.plist"); }
+std::string mountsFile() { return machine::path("/private/var/mounts.plist"); }
 
 /// Paths are bytes, and a property list's texts are not.
 std::string path(const PropertyList& entry, const char* key)
@@ -111,18 +112,24 @@ Disk* DiskRegistry::find(const std::string& volumeUUID)
 DiskRegistry DiskRegistry::read()
 {
     DiskRegistry registry;
-    if (!files::exists(registryFile()))
-        return registry;
-    const PropertyList list = PropertyList::read(registryFile());
-    registry.disks = decodedAll(list["Disks"], decodedDisk);
-    registry.mounts = decodedAll(list["Mounts"], decodedMount);
-    registry.lastEntryID = std::max(registry.lastEntryID, static_cast<std::uint64_t>(integer(list, "LastEntryID")));
+    if (files::exists(disksFile())) {
+        const PropertyList list = PropertyList::read(disksFile());
+        registry.disks = decodedAll(list["Disks"], decodedDisk);
+        registry.lastEntryID = std::max(registry.lastEntryID, static_cast<std::uint64_t>(integer(list, "LastEntryID")));
+    }
+    try {
+        registry.mounts = decodedAll(PropertyList::read(mountsFile())["Mounts"], decodedMount);
+    } catch (const SystemError&) {
+        // Nothing has been mounted yet.
+    } catch (const PropertyListError&) {
+        // The machine crashed, and what was mounted is no longer.
+    }
     return registry;
 }
 
 void DiskRegistry::change(const std::function<void(DiskRegistry&)>& edit)
 {
-    const std::string folder = paths::parent(registryFile());
+    const std::string folder = paths::parent(disksFile());
     files::createFolders(folder, 0700);
     const std::string lockFile = paths::append(folder, "disks.lock");
     const Descriptor lock(::open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
@@ -134,15 +141,19 @@ void DiskRegistry::change(const std::function<void(DiskRegistry&)>& edit)
     }
 
     DiskRegistry registry = read();
+    const DiskRegistry before = registry;
     edit(registry);
-    files::writeAtomically(registryFile(),
-        PropertyList(PropertyDictionary{
-                         {"Disks", encodedAll(registry.disks)},
-                         {"Mounts", encodedAll(registry.mounts)},
-                         {"LastEntryID", static_cast<std::int64_t>(registry.lastEntryID)},
-                     })
-            .binary(),
-        0600);
+    if (registry.mounts != before.mounts)
+        files::writeQuickly(
+            mountsFile(), PropertyList(PropertyDictionary{{"Mounts", encodedAll(registry.mounts)}}).binary(), 0600);
+    if (registry.disks != before.disks || registry.lastEntryID != before.lastEntryID)
+        files::writeAtomically(disksFile(),
+            PropertyList(PropertyDictionary{
+                             {"Disks", encodedAll(registry.disks)},
+                             {"LastEntryID", static_cast<std::int64_t>(registry.lastEntryID)},
+                         })
+                .binary(),
+            0600);
 }
 
 } // namespace platform::disks

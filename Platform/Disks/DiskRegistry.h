@@ -14,7 +14,8 @@
 ///     Volumes/.timemachine/UUID         a link to ".timemachine" of the attached backup volume with that UUID
 ///     Network/HOST/SHARE/               what a server offers; disk images lie there as NAME.sparsebundle/
 ///     Library/Preferences/…             the preferences that the system's own programs keep
-///     private/var/disks.plist           this registry; changed under the lock "disks.lock" beside it
+///     private/var/disks.plist           this registry's disks; changed under the lock "disks.lock" beside it
+///     private/var/mounts.plist          and its mounts
 ///     private/var/shelf/UUID/           the files of a volume whose disk is detached
 ///     private/var/snapshots/            the data volume's ".timemachine"
 ///     private/var/timemachine/          what Time Machine remembers: status, locks, which files it copied
@@ -41,6 +42,8 @@ struct Disk {
     bool isAttached() const { return number != 0; }
     std::string volumeDevice() const; // "/dev/disk6s1"
     std::string wholeDisk() const;    // "/dev/disk5"
+
+    friend bool operator==(const Disk&, const Disk&) = default;
 };
 
 /// A mount that some program made: a snapshot, or a server's share.

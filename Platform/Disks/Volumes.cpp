@@ -80,16 +80,15 @@ void updateDeviceFiles(const DiskRegistry& registry)
     }
 }
 
-void removeMounts(DiskRegistry& registry, const Disk& disk)
+void removeBackupMounts(DiskRegistry& registry, const Disk& disk)
 {
-    const std::string device = disk.volumeDevice();
-    std::erase_if(registry.mounts,
-        [&](const MadeMount& mount) { return !mount.isKernels && mount.source.ends_with("@" + device); });
+    std::erase_if(
+        registry.mounts, [&](const MadeMount& mount) { return paths::isInside(mount.point, backupsLink(disk)); });
 }
 
 void listBackupMounts(DiskRegistry& registry, const Disk& disk)
 {
-    removeMounts(registry, disk);
+    removeBackupMounts(registry, disk);
     for (const Snapshot& snapshot : snapshots(disk.point)) {
         registry.mounts.push_back({.source = concat(snapshot.name, "@", disk.volumeDevice()),
             .point = paths::append(backupsLink(disk), paths::lastComponent(snapshot.tree)),
@@ -112,7 +111,7 @@ void giveDevices(DiskRegistry& registry, Disk& disk)
 
 void takeDevices(DiskRegistry& registry, Disk& disk)
 {
-    removeMounts(registry, disk);
+    removeBackupMounts(registry, disk);
     files::remove(backupsLink(disk));
     disk.number = 0;
     disk.entryID = 0;

@@ -94,7 +94,12 @@ public:
     void fill(std::string_view bytes, std::uint32_t mode)
     {
         writeAll(file_.get(), bytes, target_);
-        if (::fchmod(file_.get(), mode) != 0 || ::fsync(file_.get()) != 0)
+        if (::fchmod(file_.get(), mode) != 0)
+            fail("write", target_);
+    }
+    void waitForDisk()
+    {
+        if (::fsync(file_.get()) != 0)
             fail("write", target_);
     }
     void takeItsPlace()
@@ -109,6 +114,12 @@ private:
     std::string path_;
     Descriptor file_;
 };
+
+std::optional<std::uint32_t> modeOf(const std::string& path)
+{
+    const std::optional<FileInfo> found = info(path);
+    return found ? std::optional(found->mode) : std::nullopt;
+}
 
 void syncFolder(const std::string& path)
 {
@@ -187,11 +198,19 @@ std::string read(const std::string& path, std::uint64_t limit)
 void writeAtomically(const std::string& path, std::string_view bytes, std::uint32_t mode)
 {
     const std::string target = paths::real(path).value_or(path); // a link stays, and what it leads to is replaced
-    const std::optional<FileInfo> old = info(target);
     ReplacementFile replacement(target);
-    replacement.fill(bytes, old ? old->mode : mode);
+    replacement.fill(bytes, modeOf(target).value_or(mode));
+    replacement.waitForDisk();
     replacement.takeItsPlace();
     syncFolder(paths::parent(target));
+}
+
+void writeQuickly(const std::string& path, std::string_view bytes, std::uint32_t mode)
+{
+    const std::string target = paths::real(path).value_or(path);
+    ReplacementFile replacement(target);
+    replacement.fill(bytes, modeOf(target).value_or(mode));
+    replacement.takeItsPlace();
 }
 
 void createFolders(const std::string& path, std::uint32_t mode)

@@ -62,6 +62,8 @@ std::string read(const std::string& path, std::uint64_t limit = 1ull << 30);
 /// Readers see the old content or the new, never a part; the new one is on disk when this returns. The file keeps its
 /// permissions; a new one gets `mode`.
 void writeAtomically(const std::string& path, std::string_view bytes, std::uint32_t mode = 0644);
+/// The same without waiting for the disk: after a crash of the machine the file may be old, empty or damaged.
+void writeQuickly(const std::string& path, std::string_view bytes, std::uint32_t mode = 0644);
 
 /// Creates the folder and those above it; an existing folder is no error.
 void createFolders(const std::string& path, std::uint32_t mode = 0755);

@@ -83,8 +83,8 @@ PropertyList BackupStatus::current()
     return PropertyDictionary{{"Running", 0}, {"ClientID", "com.apple.backupd"}};
 }
 
-void BackupStatus::requestStop() { writeStateFile(stopFile(), ""); }
+void BackupStatus::requestStop() { files::writeQuickly(stopFile(), "", 0600); }
 
-void BackupStatus::write() const { writeStateFile(statusFile(), PropertyList(values_).binary()); }
+void BackupStatus::write() const { files::writeQuickly(statusFile(), PropertyList(values_).binary(), 0600); }
 
 } // namespace platform::timemachine

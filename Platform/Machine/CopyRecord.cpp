@@ -2,7 +2,6 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Machine/MachineLock.h"
 
 #include <cstring>
 
@@ -66,7 +65,7 @@ void CopyRecord::write(const std::string& file) const
     std::memcpy(head.mark, mark, sizeof mark);
     std::memcpy(bytes.data(), &head, sizeof head);
     try {
-        writeStateFile(file, bytes);
+        files::writeQuickly(file, bytes, 0600);
     } catch (const SystemError&) {
         // The old record names another copy and is not used for this one.
     }

@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <fcntl.h>
-#include <fstream>
 
 namespace platform::timemachine {
 
@@ -15,17 +14,6 @@ std::string stateFile(const std::string& name)
     const std::string folder = machine::path("/private/var/timemachine");
     files::createFolders(folder, 0700);
     return paths::append(folder, name);
-}
-
-void writeStateFile(const std::string& file, std::string_view bytes)
-{
-    const std::string next = file + ".next";
-    std::ofstream stream(next, std::ios::binary);
-    stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-    stream.close();
-    if (!stream)
-        throw SystemError(errno, concat("cannot write ", file));
-    files::move(next, file);
 }
 
 namespace {

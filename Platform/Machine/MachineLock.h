@@ -3,14 +3,11 @@
 #include "Platform/Foundation/Files.h"
 
 #include <string>
-#include <string_view>
 
 namespace platform::timemachine {
 
 /// A file in Time Machine's own folder of the machine.
 std::string stateFile(const std::string& name);
-/// Replaces such a file without waiting for the disk: it may be damaged after a crash of the machine.
-void writeStateFile(const std::string& file, std::string_view bytes);
 
 /// A lock that all programs of the machine share; it ends with its holder.
 class MachineLock {

@@ -64,8 +64,7 @@ PracticeMachine::PracticeMachine(const Options& options)
 PracticeMachine::~PracticeMachine()
 {
     try {
-        if (options_.recordsEvents)
-            events::service::stop();
+        events::service::stop(); // some program may have started it
         timemachine::removeTree(folder_);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "practice machine: %s\n", error.what());

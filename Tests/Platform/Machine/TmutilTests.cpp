@@ -5,6 +5,7 @@
 #include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 using namespace platform;
 using namespace platform::timemachine;
@@ -154,7 +155,7 @@ TEST_F(Tmutil, StartsBackupsInTheBackground)
     machine.addDisk("Backups");
     ASSERT_EQ(machine.tmutil({"startbackup", "--at", "2024-03-05-141502"}).exitCode, 0);
     while (BackupStatus::isRunning())
-        ;
+        ::usleep(10'000);
     ASSERT_EQ(machine.backups("Backups").size(), 1u);
     EXPECT_EQ(machine.backups("Backups").front().read("a"), "a");
 }
