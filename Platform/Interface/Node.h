@@ -4,6 +4,7 @@
 #include "Platform/Interface/Environment.h"
 #include "Platform/Interface/Geometry.h"
 #include "Platform/Interface/Keys.h"
+#include "Platform/Interface/Menus.h"
 #include "Platform/Interface/SpeechItem.h"
 
 #include <cstdint>
@@ -91,7 +92,10 @@ public:
     virtual void pointerCancelled() {}
     virtual bool scroll(Point /*by*/) { return false; }
     virtual std::string tooltip(Point /*position*/) const { return {}; }
-    virtual bool showsHand(Point /*position*/) const { return false; }
+    enum class Pointer { arrow, hand, text, columns };
+    /// What the pointer looks like there; `arrow` leaves it to the nodes around.
+    virtual Pointer pointer(Point /*position*/) const { return Pointer::arrow; }
+    virtual MenuItems contextMenu(Point /*position*/) { return {}; }
     virtual bool keyDown(const KeyPress&) { return false; }
     /// Pressed from anywhere in the window, while nothing nearer to the focus took it.
     virtual bool shortcutPressed(const KeyPress&) { return false; }

@@ -98,6 +98,12 @@ Size Scene::size()
     return root_ ? root_->frame().size() : Size();
 }
 
+Size Scene::idealSize(const Proposal& proposal)
+{
+    refresh();
+    return root_ ? root_->measure(proposal).size : Size();
+}
+
 void Scene::paint(QPainter& painter, Rect exposed)
 {
     refresh();
@@ -182,11 +188,13 @@ std::string Scene::tooltip(Point position)
     return {};
 }
 
-bool Scene::showsHand(Point position)
+Node::Pointer Scene::pointer(Point position)
 {
-    const auto path = pathTo(position);
-    return std::any_of(path.begin(), path.end(),
-        [&](Node* node) { return node->showsHand(position - node->frameInScene().origin()); });
+    for (Node* node : pathTo(position))
+        if (const auto pointer = node->pointer(position - node->frameInScene().origin());
+            pointer != Node::Pointer::arrow)
+            return pointer;
+    return Node::Pointer::arrow;
 }
 
 namespace {
@@ -223,6 +231,22 @@ bool Scene::keyDown(const KeyPress& press)
         return true;
     }
     return root_ && pressShortcut(*root_, press);
+}
+
+MenuItems Scene::contextMenu(Point position)
+{
+    for (Node* node : pathTo(position))
+        if (MenuItems items = node->contextMenu(position - node->frameInScene().origin()); !items.empty())
+            return items;
+    return {};
+}
+
+std::pair<MenuItems, Rect> Scene::focusMenu()
+{
+    for (Node* node = focus_; node; node = node->parent())
+        if (MenuItems items = node->contextMenu({-1, -1}); !items.empty())
+            return {std::move(items), node->frameInScene()};
+    return {};
 }
 
 void Scene::setFocus(Node* node)

@@ -4,7 +4,10 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
+
+class QWidget;
 
 namespace platform::ui {
 
@@ -19,6 +22,11 @@ public:
     virtual void tickAfter(double) {}
     virtual void openURL(const std::string&) {}
     virtual void focusMoved() {}
+    /// Opens a menu below an area of the scene, or at a point where the area is empty.
+    virtual void showMenu(const MenuItems&, Rect) {}
+    virtual void setTitle(const std::string&) {}
+    /// Where the toolkit's own fields live; null in a picture.
+    virtual QWidget* widget() { return nullptr; }
 };
 
 /// A tree of nodes with its root element: keeps it up to date, lays it out, draws it and hands events to it.
@@ -37,6 +45,7 @@ public:
     /// Brings the tree up to date: bodies, layout, and what elements do on appearing.
     void refresh();
     Size size();
+    Size idealSize(const Proposal& proposal = {});
     void paint(QPainter& painter, Rect exposed);
     Node* root() const { return root_.get(); }
     SceneHost* host() const { return host_; }
@@ -48,8 +57,11 @@ public:
     void pointerUp(Point position);
     bool scroll(Point position, Point by);
     std::string tooltip(Point position);
-    bool showsHand(Point position);
+    Node::Pointer pointer(Point position);
     bool keyDown(const KeyPress& press);
+    MenuItems contextMenu(Point position);
+    /// The menu of the menu key, and where its element is.
+    std::pair<MenuItems, Rect> focusMenu();
 
     Node* focus() const { return focus_; }
     void setFocus(Node* node);

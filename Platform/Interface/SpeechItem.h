@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Geometry.h"
 #include "Platform/Interface/Handler.h"
+#include "Platform/Interface/Menus.h"
 #include "Platform/Interface/Speech.h"
 
 #include <string>
@@ -23,6 +24,8 @@ struct SpeechItem {
     bool isSelected = false;
     bool isHeader = false;
     Handler<> press;
+    Handler<std::vector<MenuItem>()> menu;
+    Handler<void(const std::string&)> setText; // for fields
     std::vector<Speech::Action> actions;
     Rect frame; // in the scene
     Node* node = nullptr;

@@ -14,7 +14,10 @@ struct TextValues {
 class TextNode final : public NodeWith<TextNode, Node, TextValues> {
 public:
     bool takesPointer() const override { return true; }
-    bool showsHand(Point position) const override { return !block_.linkAt(position).empty(); }
+    Pointer pointer(Point position) const override
+    {
+        return block_.linkAt(position).empty() ? Pointer::arrow : Pointer::hand;
+    }
 
     bool pointerDown(const PointerEvent& event) override
     {

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Platform/Interface/Menus.h"
+
+#include <QMenu>
+#include <QString>
+
+namespace platform::ui {
+
+/// A menu of the toolkit with these items. Their actions run after it has closed, and may do away with `parent`.
+QMenu* makeNativeMenu(const MenuItems& items, QWidget* parent);
+
+/// A tooltip shows this as it stands.
+QString plainTooltip(const std::string& text);
+
+} // namespace platform::ui
