@@ -20,9 +20,9 @@ public:
     struct Summary {
         std::int64_t drops = 0;
         std::int64_t failedBatches = 0;
-        std::int64_t otherBreaks = 0;            // event IDs that wrapped, watched folders that moved
-        std::optional<ClosedEventRange> covered; // the journal holds every event above its lower end
-        std::optional<ClosedEventRange> gap;     // those above its lower end are missing
+        std::int64_t otherBreaks = 0;      // event IDs that wrapped, watched folders that moved
+        std::optional<EventRange> covered; // the journal holds every event of it
+        std::optional<EventRange> gap;     // may be missing
         std::optional<std::uint64_t> lowestDrop;
         std::int64_t kernelDrops = 0; // among the drops: lost for good
         std::optional<std::uint64_t> lowestKernelDrop;

@@ -68,29 +68,38 @@ public:
         const std::vector<std::string>& paths, const std::optional<std::string>& storeUUID);
 
 private:
+    // All with the control lock held.
     void begin();
-    void registerStore(const std::string& uuid, std::uint64_t head);
-    std::vector<EventRange> missedSince(std::uint64_t head);
+    void registerStore(std::uint64_t head);
+    std::int64_t closeOpenHoles(std::uint64_t head);
+    void listGaps(std::uint64_t head);
     void openSegment(std::uint64_t start);
-    std::uint64_t closeSegment(double timeout);
-    void claim(const LiveSegment& segment, std::uint64_t end);
-    std::uint64_t changeStore(const LiveSegment& segment, const std::optional<std::string>& uuid, std::uint64_t end);
+    void writeMarker(const std::string& value);
     void noteStreamFailure(const std::string& error);
-    void rollOverLocked();
+    void beginNextSegment();
+    std::uint64_t closeSegment(double timeout);
+    std::uint64_t claim(LiveSegment& segment, std::uint64_t end);
+    void recordHole(const EventRange& hole);
+    std::uint64_t changeStore(
+        const std::optional<std::string>& storeUUID, const LiveSegment& segment, std::uint64_t end);
+
     void scheduleCheckpoint();
-    void close();
+    void close(double timeout);
 
     const std::shared_ptr<RecorderContext> context_;
     const std::shared_ptr<GapFiller> gaps_;
+    const std::shared_ptr<SamplingScheduler> control_;
 
-    std::mutex controlLock_; // held by whoever opens or closes a segment; the stream's handlers never take it
+    std::mutex controlLock_; // guards all below; the stream's handlers never take it
     bool isStarted_ = false;
     bool hasBegun_ = false; // false after the start while the event service can't be reached
     bool isStopped_ = false;
     std::optional<std::uint64_t> startPoint_;
     std::optional<std::string> storeUUID_; // the event store that is recorded
+    std::function<bool()> endSegmentSoon_; // these two ask for a roll-over after a while; false: it is on its way
+    std::function<bool()> restartSoon_;
     std::shared_ptr<LiveSegment> segment_;
-    std::shared_ptr<LiveEventStream> stream_;
+    std::shared_ptr<LiveEventStream> stream_; // of the segment
 
     std::mutex closingLock_;
     std::thread closing_;
