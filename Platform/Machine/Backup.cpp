@@ -18,6 +18,7 @@
 #include <cmath>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <thread>
 #include <unistd.h>
 
@@ -28,6 +29,9 @@ constexpr std::size_t rememberedAttempts = 10;
 /// How long before its date a backup with a given date began, and took its snapshot.
 constexpr double givenDuration = 60;
 constexpr double givenSnapshotAge = 45;
+
+/// What folders and attributes may take besides the files' contents.
+constexpr std::int64_t spareBytes = 256 << 10;
 
 bool isThere(const Destination& destination)
 {
@@ -198,9 +202,43 @@ private:
             step(progress);
         };
 
+        if (snapshot)
+            makeRoom(copy, snapshot->progress.bytes);
         enter(phase::copying);
         files::createFolders(dataPath(), 0755);
         progress_ = copy.run(made_);
+    }
+
+    std::int64_t freeBytes() const
+    {
+        struct statvfs space;
+        if (::statvfs(disk_.point.c_str(), &space) != 0)
+            throw SystemError(errno, concat("cannot read ", disk_.point));
+        return static_cast<std::int64_t>(space.f_bavail * space.f_frsize);
+    }
+
+    /// Deletes the oldest backups when the disk is full, but only as many as it takes, never the newest, and none at
+    /// all where that would not be enough.
+    void makeRoom(const TreeCopy& copy, std::int64_t allBytes)
+    {
+        enter(phase::sizingChanges);
+        if (allBytes + spareBytes <= freeBytes())
+            return;
+        const std::int64_t needed = copy.measure() + spareBytes;
+        if (needed <= freeBytes())
+            return;
+        std::vector<StoredBackup> older = backupsOn(disk_.point);
+        if (!older.empty())
+            older.pop_back();
+        if (older.empty() || freeBytes() + reclaimableBytes(older) < needed)
+            throw SystemError(ENOSPC, "cannot back up the changes");
+        enter(phase::deletingOldBackups);
+        for (const StoredBackup& backup : older) {
+            if (needed <= freeBytes())
+                break;
+            deleteBackup(backup);
+        }
+        rememberBackups(destination_);
     }
 
     std::string backupPath() const { return paths::append(work_, "new"); }

@@ -7,6 +7,8 @@
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/TreeCopy.h"
 
+#include <unordered_map>
+
 namespace platform::timemachine {
 namespace {
 
@@ -21,6 +23,30 @@ std::optional<Time> completionDate(const std::string& backup)
         return std::nullopt;
     return Time{microseconds / 1e6};
 }
+
+/// How many names of each file are met, and how many it has.
+class FileNames {
+public:
+    void addTree(const std::string& folder)
+    {
+        for (const std::string& name : files::contents(folder)) {
+            const std::string path = paths::append(folder, name);
+            const std::optional<FileInfo> info = files::info(path);
+            if (!info)
+                continue;
+            if (info->kind == FileInfo::Kind::folder)
+                addTree(path);
+            else if (++names_[info->inode] == info->links)
+                bytesOfCompleteFiles_ += info->size;
+        }
+    }
+
+    std::int64_t bytesOfCompleteFiles() const { return bytesOfCompleteFiles_; }
+
+private:
+    std::unordered_map<std::uint64_t, std::uint64_t> names_;
+    std::int64_t bytesOfCompleteFiles_ = 0;
+};
 
 } // namespace
 
@@ -48,6 +74,14 @@ void deleteBackup(const StoredBackup& backup)
         paths::append(paths::parent(paths::parent(backup.snapshot)), concat(backup.name, unfinished));
     files::move(backup.snapshot, leaving);
     removeTree(leaving);
+}
+
+std::int64_t reclaimableBytes(const std::vector<StoredBackup>& backups)
+{
+    FileNames names;
+    for (const StoredBackup& backup : backups)
+        names.addTree(backup.folder);
+    return names.bytesOfCompleteFiles();
 }
 
 void removeUnfinishedBackups(const std::string& point)

@@ -34,6 +34,9 @@ std::vector<StoredBackup> backupsOn(const std::string& point);
 /// Deletes a backup. Others keep all their files.
 void deleteBackup(const StoredBackup& backup);
 
+/// The bytes that deleting these backups would free: of files that no other backup holds.
+std::int64_t reclaimableBytes(const std::vector<StoredBackup>& backups);
+
 /// Removes what backups and deletions left behind that did not come to their end.
 void removeUnfinishedBackups(const std::string& point);
 

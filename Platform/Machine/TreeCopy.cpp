@@ -150,15 +150,8 @@ public:
         const std::string place = copy_.target + copy_.place;
         files::createFolders(place, 0700);
         const Descriptor target = openTarget(AT_FDCWD, place.c_str());
-        if (!copy_.earlier.empty())
-            earlier_ = Descriptor(::open(copy_.earlier.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 
-        struct stat status;
-        if (::fstat(source.get(), &status) != 0)
-            throw SystemError(errno, concat("cannot read ", copy_.source));
-        device_ = status.st_dev;
-        sourcePath_ = copy_.source == "/" ? "" : copy_.source;
-        placePath_ = copy_.place.empty() ? "" : copy_.place.substr(1);
+        const struct stat status = begin(source.get());
         try {
             copyContents(source.get(), target.get());
         } catch (const Unreadable&) {
@@ -168,7 +161,69 @@ public:
         return progress_;
     }
 
+    std::int64_t measure()
+    {
+        const Descriptor source(::open(copy_.source.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!source)
+            throw SystemError(errno, concat("cannot open ", copy_.source));
+        begin(source.get());
+        measureContents(source.get());
+        return measured_;
+    }
+
 private:
+    struct stat begin(int source)
+    {
+        struct stat status;
+        if (::fstat(source, &status) != 0)
+            throw SystemError(errno, concat("cannot read ", copy_.source));
+        device_ = status.st_dev;
+        sourcePath_ = copy_.source == "/" ? "" : copy_.source;
+        placePath_ = copy_.place.empty() ? "" : copy_.place.substr(1);
+        if (!copy_.earlier.empty())
+            earlier_ = Descriptor(::open(copy_.earlier.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        return status;
+    }
+
+    void measureContents(int source)
+    {
+        std::vector<std::string> names;
+        try {
+            names = namesInDiskOrder(source);
+        } catch (const Unreadable&) {
+            return;
+        }
+        for (const std::string& name : names) {
+            const Step step(*this, name);
+            struct stat status;
+            if (::fstatat(source, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+                continue;
+            if (S_ISREG(status.st_mode) && !isInEarlier(source, name.c_str(), status) && !isLeftOut())
+                measured_ += status.st_size;
+            if (!S_ISDIR(status.st_mode) || status.st_dev != device_ || isLeftOut())
+                continue;
+            const Descriptor inner(::openat(source, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            if (inner)
+                measureContents(inner.get());
+        }
+    }
+
+    bool isInEarlier(int source, const char* name, const struct stat& status) const
+    {
+        if (!earlier_)
+            return false;
+        const std::optional<CopyRecord::Found> known = knownItem(files::identity(source, name).value_or(status.st_ino));
+        struct stat copied;
+        return ::fstatat(earlier_.get(), known ? known->path.c_str() : placePath_.c_str(), &copied,
+                   AT_SYMLINK_NOFOLLOW) == 0 &&
+               haveSameFacts(status, copied);
+    }
+
+    std::optional<CopyRecord::Found> knownItem(std::uint64_t identity) const
+    {
+        return copy_.earlierItems ? copy_.earlierItems->find(identity) : std::nullopt;
+    }
+
     /// Names the item that is looked at, in both trees, for as long as it lives.
     class Step {
     public:
@@ -234,6 +289,7 @@ private:
             return; // deleted since the folder was listed
         }
         ++progress_.items;
+        progress_.bytes += S_ISREG(status.st_mode) ? status.st_size : 0;
         if (S_ISDIR(status.st_mode))
             copyFolder(source, target, name, status);
         else if (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
@@ -278,8 +334,7 @@ private:
         const std::uint64_t identity = files::identity(source, name).value_or(status.st_ino);
         CopyRecord::Item item{identity, status.st_size, nanoseconds(status.st_mtim), changeToRemember(status)};
 
-        const std::optional<CopyRecord::Found> known =
-            copy_.earlierItems ? copy_.earlierItems->find(identity) : std::nullopt;
+        const std::optional<CopyRecord::Found> known = knownItem(identity);
         const bool isSame =
             known &&
             (copy_.sourceIsFixed || (known->item.changed != 0 && known->item.changed == nanoseconds(status.st_ctim)));
@@ -473,6 +528,7 @@ private:
     const TreeCopy& copy_;
     CopyRecord& made_;
     CopyProgress progress_;
+    std::int64_t measured_ = 0;
     Descriptor root_;
     Descriptor earlier_;
     dev_t device_ = 0;
@@ -506,6 +562,12 @@ void removeContents(int folder)
 } // namespace
 
 CopyProgress TreeCopy::run(CopyRecord& made) const { return Copier(*this, made).run(); }
+
+std::int64_t TreeCopy::measure() const
+{
+    CopyRecord none;
+    return Copier(*this, none).measure();
+}
 
 void removeTree(const std::string& path)
 {

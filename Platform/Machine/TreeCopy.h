@@ -12,6 +12,7 @@ namespace platform::timemachine {
 /// What a copy has done so far.
 struct CopyProgress {
     std::int64_t items = 0;       // seen, folders included
+    std::int64_t bytes = 0;       // of all files seen
     std::int64_t copiedFiles = 0; // written anew
     std::int64_t copiedBytes = 0;
     std::int64_t linkedFiles = 0;     // taken from the earlier copy
@@ -40,6 +41,9 @@ struct TreeCopy {
     /// Throws `SystemError` for what goes wrong at the target, which is then left half-made. What the source refuses to
     /// show is left out and counted. Adds every file and link to `made`.
     CopyProgress run(CopyRecord& made) const;
+
+    /// The bytes that `run` would write, by sizes and dates alone. Writes nothing.
+    std::int64_t measure() const;
 };
 
 /// Deletes a tree, also folders that refuse it.

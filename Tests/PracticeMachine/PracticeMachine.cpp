@@ -14,7 +14,9 @@
 #include <ctime>
 #include <fcntl.h>
 #include <stdexcept>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -65,6 +67,8 @@ PracticeMachine::~PracticeMachine()
 {
     try {
         events::service::stop(); // some program may have started it
+        for (const std::string& disk : smallDisks_)
+            ::umount2(disk.c_str(), MNT_DETACH);
         timemachine::removeTree(folder_);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "practice machine: %s\n", error.what());
@@ -122,6 +126,18 @@ std::string PracticeMachine::addDisk(const std::string& name)
     const disks::Disk disk = disks::attach(disks::makeDisk(name).volumeUUID);
     diskUUIDs_[name] = disk.volumeUUID;
     return destinationIDs_[name] = timemachine::addDestination(disk.point).id;
+}
+
+std::string PracticeMachine::addSmallDisk(const std::string& name, std::int64_t bytes)
+{
+    const std::string folder = paths::append(folder_, name);
+    files::createFolders(folder);
+    if (::mount("practice", folder.c_str(), "tmpfs", 0, concat("size=", bytes).c_str()) != 0)
+        return "";
+    smallDisks_.push_back(folder);
+    const timemachine::Destination added = timemachine::addDestination(folder);
+    diskUUIDs_[name] = added.volumeUUID;
+    return destinationIDs_[name] = added.id;
 }
 
 std::string PracticeMachine::addServer(const std::string& host, const std::string& share)
@@ -211,6 +227,24 @@ std::vector<PracticeBackup> PracticeMachine::backups(const std::string& disk) co
 }
 
 std::vector<disks::Snapshot> PracticeMachine::localSnapshots() const { return disks::snapshots(machine::dataVolume); }
+
+void PracticeMachine::replaceProgram(const std::string& program, const std::string& script)
+{
+    const std::string folder = paths::append(folder_, "programs");
+    const std::string replaced = machine::path(program);
+    if (!files::exists(folder)) {
+        files::createFolders(folder);
+        for (const std::string& name : files::contents(paths::parent(replaced))) {
+            const std::string original = paths::append(paths::parent(replaced), name);
+            if (::symlink(original.c_str(), paths::append(folder, name).c_str()) != 0)
+                throw SystemError(errno, concat("cannot link ", original));
+        }
+        setEnvironment("CORVANE_PROGRAMS", folder);
+    }
+    const std::string file = paths::append(folder, paths::lastComponent(program));
+    files::remove(file);
+    files::writeQuickly(file, "#!/bin/sh\n" + script, 0755);
+}
 
 ProcessResult PracticeMachine::tmutil(const std::vector<std::string>& arguments)
 {

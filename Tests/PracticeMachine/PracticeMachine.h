@@ -68,6 +68,8 @@ public:
 
     /// Backup disks are known by their names. Each becomes a destination at once; the destination's ID comes back.
     std::string addDisk(const std::string& name);
+    /// One that is full after so many bytes; an empty text where this takes rights that the tests don't have.
+    std::string addSmallDisk(const std::string& name, std::int64_t bytes);
     std::string addServer(const std::string& host, const std::string& share = "Backups");
     void detach(const std::string& disk);
     void attach(const std::string& disk);
@@ -96,6 +98,9 @@ public:
     /// The data volume's own snapshots, oldest first.
     std::vector<platform::disks::Snapshot> localSnapshots() const;
 
+    /// Another program takes the place of one of the machine's, "/usr/bin/tmutil": a shell script.
+    void replaceProgram(const std::string& program, const std::string& script);
+
     /// Runs one of the machine's programs by its fixed place, "/usr/sbin/diskutil".
     static platform::ProcessResult run(const std::string& program, const std::vector<std::string>& arguments);
     static platform::ProcessResult tmutil(const std::vector<std::string>& arguments);
@@ -110,5 +115,6 @@ private:
     std::map<std::string, std::string> diskUUIDs_;      // by name
     std::map<std::string, std::string> destinationIDs_; // by name
     std::map<std::string, std::optional<std::string>> oldEnvironment_;
+    std::vector<std::string> smallDisks_;
     std::optional<platform::Time> lastDate_;
 };

@@ -6,11 +6,10 @@
 #include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <csignal>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <random>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
@@ -19,6 +18,7 @@
 using namespace platform;
 using namespace platform::timemachine;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -250,29 +250,57 @@ TEST_F(Backups, EqualTheTreeWhateverHappened)
     }
 }
 
-TEST_F(Backups, FailOnAFullDiskAndLeaveTheEarlierOnesWhole)
+class BackupsOnASmallDisk : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (machine.addSmallDisk("Small", 4 << 20).empty())
+            GTEST_SKIP() << "a small disk takes the right to mount";
+    }
+
+    PracticeMachine machine;
+};
+
+TEST_F(BackupsOnASmallDisk, FailWhenItFillsUpOnTheWayAndLeaveTheEarlierOnesWhole)
 {
-    const std::string small = paths::parent(machine.home()) + "/small";
-    files::createFolders(small);
-    if (::mount("small", small.c_str(), "tmpfs", 0, "size=1m") != 0)
-        GTEST_SKIP() << "a small disk takes the right to mount";
-    machine.tmutil({"setdestination", small});
     machine.write("small", "small");
     const PracticeBackup first = machine.backUp();
     const std::vector<std::string> tree = described(first.home);
-    machine.write("large", std::string(3 << 20, 'x'));
+    machine.write("large", std::string(2 << 20, 'x'));
+    const std::string filler = paths::append(machine.diskFolder("Small"), "somebody else's");
     try {
-        machine.backUp();
-        ADD_FAILURE() << "3 MB on a disk of 1 MB";
+        machine.backUp({.onStep = [&](const std::string& phase, const CopyProgress&) {
+            if (phase == phase::copying && !files::exists(filler))
+                files::writeQuickly(filler, std::string(3 << 20, 'y'));
+        }});
+        ADD_FAILURE() << "2 MB where 1 MB is free";
     } catch (const BackupError& error) {
-        EXPECT_THAT(error.what(), testing::HasSubstr("No space left on device"));
+        EXPECT_THAT(error.what(), HasSubstr("No space left on device"));
     }
     EXPECT_EQ(described(first.home), tree);
-    EXPECT_THAT(files::contents(small), ElementsAre(".timemachine"));
+    EXPECT_THAT(files::contents(machine.diskFolder("Small")), UnorderedElementsAre(".timemachine", "somebody else's"));
+    EXPECT_EQ(machine.destination("Small").backups.size(), 1u);
 
-    machine.remove("large");
+    files::remove(filler);
     EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
-    ::umount(small.c_str());
+}
+
+TEST_F(BackupsOnASmallDisk, MakeRoomByDeletingTheOldestWhereThatHelps)
+{
+    std::vector<PracticeBackup> made;
+    for (char letter = 'a'; letter < 'f'; ++letter) {
+        machine.write("large", std::string(1 << 20, letter));
+        made.push_back(machine.backUp());
+    }
+    const std::vector<PracticeBackup> left = machine.backups("Small");
+    ASSERT_EQ(left.size(), 3u);
+    EXPECT_EQ(left.front().name, made[2].name);
+    EXPECT_EQ(left.back().read("large"), std::string(1 << 20, 'e'));
+    EXPECT_EQ(machine.destination("Small").backups.size(), 3u);
+
+    machine.write("too large", std::string(3 << 20, 'x'));
+    EXPECT_THROW(machine.backUp(), BackupError);
+    EXPECT_EQ(machine.backups("Small").size(), 3u) << "to delete them would not have helped";
 }
 
 TEST_F(Backups, SurviveADeathAtAnyMoment)
