@@ -74,9 +74,9 @@ void CoverageTracker::markBroken(std::optional<std::uint64_t> id)
 CoverageTracker::Summary CoverageTracker::finish(std::optional<std::uint64_t> head)
 {
     const std::lock_guard guard(lock_);
-    if (isFinished_)
-        return counts_;
-    isFinished_ = true;
+    if (summary_)
+        return *summary_;
+    summary_ = counts_;
 
     std::optional<std::uint64_t> last;
     if (delivery_ == Delivery::live && brokenAt_)
@@ -84,10 +84,10 @@ CoverageTracker::Summary CoverageTracker::finish(std::optional<std::uint64_t> he
     else if (head)
         last = delivery_ == Delivery::live ? std::max(*head, lastStored_) : std::min(*head, brokenAt_.value_or(*head));
     if (last && start_ < *last)
-        counts_.covered = EventRange{start_, *last};
+        summary_->covered = EventRange{start_, *last};
     if (brokenAt_ && head && *brokenAt_ < *head)
-        counts_.gap = EventRange{*brokenAt_, *head};
-    return counts_;
+        summary_->gap = EventRange{*brokenAt_, *head};
+    return *summary_;
 }
 
 std::optional<std::uint64_t> CoverageTracker::kernelHoleFrom() const

@@ -64,8 +64,8 @@ private:
     std::uint64_t lastStored_;
     std::optional<std::uint64_t> brokenAt_; // the delivery is whole up to here
     std::optional<std::uint64_t> kernelHoleFrom_;
-    Summary counts_; // its ranges are set by `finish`
-    bool isFinished_ = false;
+    Summary counts_; // without its ranges
+    std::optional<Summary> summary_;
 };
 
 } // namespace corvane
