@@ -29,7 +29,7 @@ struct TaskState::Handler {
 
 TaskState::TaskState(Executor& executor) : poster_(executor.poster()), locals_(LocalValues::current()) {}
 
-TaskState::~TaskState() { destroyCoroutines(); }
+TaskState::~TaskState() { destroy(outermost_); }
 
 TaskState* TaskState::current() { return runningTask; }
 
@@ -55,9 +55,14 @@ void TaskState::begin(std::coroutine_handle<> outermost)
 void TaskState::abandon()
 {
     cancel();
-    isAbandoned_ = true;
-    if (!isRunning_)
-        destroyCoroutines();
+    std::coroutine_handle<> ended;
+    {
+        const std::lock_guard lock(mutex_);
+        isAbandoned_ = true;
+        if (!isRunning_)
+            ended = std::exchange(outermost_, nullptr);
+    }
+    destroy(ended);
 }
 
 void TaskState::finish(std::exception_ptr error)
@@ -74,32 +79,46 @@ TaskState::Turn TaskState::waitAt(std::coroutine_handle<> coroutine)
 
 void TaskState::run()
 {
-    if (isRunning_) { // a loop inside the call that awaits the answer
-        isDue_ = true;
+    if (!beginRun())
         return;
-    }
-    if (!outermost_)
-        return;
-
     const std::shared_ptr<TaskState> self = shared_from_this();
     TaskState* const outerTask = std::exchange(runningTask, this);
     LocalValues* const outerValues = std::exchange(runningValues, &locals_);
-    isRunning_ = true;
+    std::coroutine_handle<> ended;
     do {
-        isDue_ = false;
         next_ = std::exchange(waiting_, nullptr);
         // A loop, not one coroutine that resumes the other: the stack stays flat however many end without waiting.
         while (next_ && !isAbandoned_)
             std::exchange(next_, nullptr).resume();
-    } while (isDue_ && !isAbandoned_);
-    if (isFinished_ || isAbandoned_)
-        destroyCoroutines();
-    isRunning_ = false;
+    } while (!endRun(ended));
+    destroy(ended);
     runningValues = outerValues;
     runningTask = outerTask;
 
     if (error_)
         std::rethrow_exception(std::exchange(error_, nullptr));
+}
+
+bool TaskState::beginRun()
+{
+    const std::lock_guard lock(mutex_);
+    if (isRunning_) // a loop inside the call that awaits the answer
+        isDue_ = true;
+    if (isRunning_ || !outermost_)
+        return false;
+    isRunning_ = true;
+    return true;
+}
+
+bool TaskState::endRun(std::coroutine_handle<>& ended)
+{
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(isDue_, false) && !isAbandoned_)
+        return false;
+    isRunning_ = false;
+    if (isFinished_ || isAbandoned_)
+        ended = std::exchange(outermost_, nullptr);
+    return true;
 }
 
 void TaskState::post()
@@ -108,12 +127,12 @@ void TaskState::post()
         abandon();
 }
 
-void TaskState::destroyCoroutines()
+void TaskState::destroy(std::coroutine_handle<> ended)
 {
-    waiting_ = next_ = nullptr;
-    if (const std::coroutine_handle<> outermost = std::exchange(outermost_, nullptr))
-        outermost.destroy();
-    isFinished_ = true;
+    if (ended) {
+        ended.destroy();
+        isFinished_ = true;
+    }
 }
 
 TaskState::Turn::~Turn()

@@ -35,7 +35,8 @@ public:
 
     /// Begins with `outermost`, which it takes over.
     void begin(std::coroutine_handle<> outermost);
-    /// Cancels and ends the task now; one that is running ends at its next co_await. On the task's executor.
+    /// Cancels and ends the task now; one that is running ends at its next co_await. On the task's executor, or
+    /// when that is gone.
     void abandon();
     bool isAbandoned() const { return isAbandoned_; }
 
@@ -51,26 +52,30 @@ private:
     friend class CancelHandler;
     struct Handler;
 
-    void run();
     void post();
-    void destroyCoroutines();
+    void run();
+    bool beginRun();
+    bool endRun(std::coroutine_handle<>& ended);
+    void destroy(std::coroutine_handle<> ended);
 
     const Executor::Poster poster_;
     LocalValues locals_;
 
-    // The executor's alone:
-    std::coroutine_handle<> outermost_;
+    // Used while the task runs, on its executor:
     std::coroutine_handle<> next_;
     std::coroutine_handle<> waiting_;
-    bool isRunning_ = false;
-    bool isDue_ = false;
-    bool isAbandoned_ = false;
     std::exception_ptr error_;
 
+    // Once the executor is gone, the thread that can't post any more ends the task: these need the lock.
+    std::mutex mutex_;
+    std::coroutine_handle<> outermost_;
+    bool isRunning_ = false;
+    bool isDue_ = false;
+    std::vector<std::shared_ptr<Handler>> handlers_;
+
+    std::atomic<bool> isAbandoned_ = false;
     std::atomic<bool> isFinished_ = false;
     std::atomic<bool> isCancelled_ = false;
-    std::mutex mutex_; // of the handlers
-    std::vector<std::shared_ptr<Handler>> handlers_;
 };
 
 class TaskState::Turn {

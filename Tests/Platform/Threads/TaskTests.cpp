@@ -205,9 +205,7 @@ TEST(Task, IsFreedWhereverItIsDropped)
     EXPECT_EQ(alive, 0) << "answered after the executor went";
     {
         SerialQueue queue("sleeper");
-        queue.run([&] {
-            start([counted = Counted(alive)]() -> Task<> { co_await sleepFor(1000); });
-        });
+        queue.run([&] { start([counted = Counted(alive)]() -> Task<> { co_await sleepFor(1000); }); });
         queue.run([] {});
     }
     EXPECT_EQ(alive, 0) << "asleep on a queue that went";
@@ -262,6 +260,25 @@ TEST(Task, InheritsLocalValues)
     EXPECT_EQ(current(), "none");
     executor.advance(2);
     EXPECT_EQ(seen, (std::vector<std::string>{"de", "child es", "es"}));
+}
+
+TEST(Task, IsFreedOnceWhenItsQueueGoesAsTheAnswerComes)
+{
+    std::atomic<int> alive = 0;
+    for (int round = 0; round < 300; ++round) {
+        std::thread answering;
+        {
+            SerialQueue queue("going");
+            start(queue, [&alive, &answering]() -> Task<> {
+                ++alive;
+                const std::shared_ptr<void> local(&alive, [&alive](void*) { --alive; });
+                co_await callback([&](Callback<> done) { answering = std::thread([done] { done(); }); });
+                co_await callback([](const Callback<>& done) { done(); });
+            });
+        }
+        answering.join();
+    }
+    EXPECT_EQ(alive, 0);
 }
 
 TEST(Task, CanBeCancelledFromAnyThreadAtAnyMoment)
