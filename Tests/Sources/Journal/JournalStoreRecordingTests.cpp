@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 using namespace corvane;
 using platform::Database;
 using testing::ElementsAre;
@@ -210,6 +212,27 @@ TEST_F(JournalStoreRecordingTest, HolesStayOpenUntilTheyAreClosed)
     EXPECT_EQ(store->closeOpenHoles(10), 2);
     EXPECT_THAT(store->holes(std::nullopt), ElementsAre(EventRange{5, 10}, EventRange{7, 9}, EventRange{50, 51}));
     EXPECT_EQ(store->closeOpenHoles(10), 0);
+}
+
+TEST_F(JournalStoreRecordingTest, StreamReplayAndReadersShareOneStore)
+{
+    constexpr std::uint64_t batches = 50;
+    const auto record = [this](const std::string& folder) {
+        for (std::uint64_t batch = 0; batch < batches; ++batch) {
+            store->append({testEvent(2 * batch + 1, folder + "/a"), testEvent(2 * batch + 2, folder + "/b")});
+            store->extendCoverage({folder, 2 * batch, 2 * batch + 2, "A"});
+        }
+    };
+    std::jthread live(record, "/live");
+    std::jthread replay(record, "/replay");
+    for (std::uint64_t head = 0; head < 2 * batches;) {
+        const auto covered = store->coveredEvents("/live", 0, "A");
+        head = covered ? covered->head : 0;
+        ASSERT_EQ(covered ? covered->events.size() : 0, head); // never more claimed than stored
+    }
+    live.join();
+    replay.join();
+    EXPECT_EQ(store->eventCount({0, 2 * batches}), 4 * batches);
 }
 
 } // namespace
