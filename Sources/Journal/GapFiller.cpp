@@ -270,8 +270,10 @@ GapFillReport GapFiller::replay(const EventRange& gap)
             noteBatch(events, gap);
             onEvents(std::move(events));
         };
-        const auto done = source.replay(
-            configuration.paths, since, take, onNotice, context_->deadlineAfter(configuration.gapReplayTimeout));
+        const auto done = source.replay(configuration.paths, since, take, onNotice,
+            [this, end = platform::Deadline::after(configuration.gapReplayTimeout)] {
+                return context_->isEnding() ? platform::Deadline::after(0) : end;
+            });
         return context_->isEnding() ? std::nullopt : done;
     };
     return fillGap(gap, *store_, configuration.paths, storeUUID,

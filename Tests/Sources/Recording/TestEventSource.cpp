@@ -21,6 +21,7 @@ public:
         catchUp();
         const std::lock_guard guard(source_.lock_);
         source_.stream_ = weak_from_this();
+        ++source_.streams_;
     }
 
     void stop() override { stopUntil(platform::events::deadlineAfter(15)); }
@@ -32,8 +33,7 @@ public:
         }
         if (source_.whileStopping)
             source_.whileStopping();
-        else
-            catchUp();
+        catchUp();
     }
 
     void catchUp()
@@ -121,6 +121,12 @@ std::vector<std::uint64_t> TestEventSource::replays() const
     return replays_;
 }
 
+int TestEventSource::streams() const
+{
+    const std::lock_guard guard(lock_);
+    return streams_;
+}
+
 std::vector<TestEventSource::Entry> TestEventSource::entriesAbove(std::uint64_t id) const
 {
     const std::lock_guard guard(lock_);
@@ -162,8 +168,12 @@ std::optional<std::uint64_t> TestEventSource::replay(const std::vector<std::stri
         const std::lock_guard guard(lock_);
         replays_.push_back(since);
     }
-    for (const Entry& entry : entriesAbove(since))
-        deliver(entry, ChangeEvent::Source::history, onEvents, onNotice);
+    for (const Entry& entry : entriesAbove(since)) {
+        if (entry.id == brokenFrom)
+            onNotice({Notice::Kind::dropped, entry.id, "/", false});
+        if (!brokenFrom || entry.id < *brokenFrom)
+            deliver(entry, ChangeEvent::Source::history, onEvents, onNotice);
+    }
     if (whileReplaying)
         whileReplaying(deadline);
     if (!replaysEnd || deadline().hasPassed())

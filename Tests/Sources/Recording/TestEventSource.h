@@ -36,10 +36,12 @@ public:
     bool refusesStreams = false;
     bool replaysEnd = true;
     std::uint64_t oldest = 1;                                  // in the history
-    std::function<void()> whileStopping;                       // a live stream; in the place of its catch-up
+    std::optional<std::uint64_t> brokenFrom;                   // replays say that events were dropped from here on
+    std::function<void()> whileStopping;                       // a live stream, before it catches up
     std::function<void(const MovingDeadline&)> whileReplaying; // before a replay ends
 
     std::vector<std::uint64_t> replays() const; // where they began
+    int streams() const;                        // how many were started
 
     std::uint64_t currentEventID() const override;
     std::optional<std::string> storeUUID() const override;
@@ -70,6 +72,7 @@ private:
     std::vector<Entry> history_;
     mutable std::weak_ptr<Stream> stream_; // the running one
     mutable std::vector<std::uint64_t> replays_;
+    mutable int streams_ = 0;
 };
 
 } // namespace corvane
