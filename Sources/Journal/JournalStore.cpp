@@ -30,12 +30,13 @@ Database connect(const std::string& path, Database::Access access)
     }
 }
 
-/// An empty file with the right mode, where there is none. SQLite says what is wrong if this fails.
-const std::string& created(const std::string& path)
+/// Makes the folder and an empty file where there are none, so that their paths can be resolved, and answers what the
+/// store leaves out. SQLite says what is wrong if there is no file then.
+SelfExclusion prepare(const std::string& path, std::optional<SelfExclusion> selfExclusion)
 {
     platform::files::createFolders(platform::paths::parent(path), 0700);
-    platform::Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-    return path;
+    platform::Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    return selfExclusion ? std::move(*selfExclusion) : SelfExclusion::forStore(path);
 }
 
 /// The IDs of retired event stores may lie above the current one's: down past their events.
@@ -77,8 +78,7 @@ JournalStore::StoreError::StoreError(int code, const std::string& problem)
 // MARK: Opening
 
 JournalStore::JournalStore(const std::string& path, std::optional<SelfExclusion> selfExclusion)
-    : JournalStore(
-          Access::writable, created(path), selfExclusion ? std::move(*selfExclusion) : SelfExclusion::forStore(path))
+    : JournalStore(Access::writable, path, prepare(path, std::move(selfExclusion)))
 {
     BackupExclusion::excludeStore(path);
 }
