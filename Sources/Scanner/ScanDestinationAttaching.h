@@ -1,0 +1,21 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// How the scanner has Time Machine bring up its backup disk. Calls block.
+class ScanDestinationAttaching {
+public:
+    virtual ~ScanDestinationAttaching() = default;
+
+    /// Every disk there is, and every part of one: "/dev/disk5", "/dev/disk5s1".
+    virtual std::set<std::string> presentDiskNodes() = 0;
+
+    /// The devices that serve the destination, once it is there. Throws the errors of `TMUtil::run`.
+    virtual std::vector<std::string> attach(double timeout) = 0;
+};
+
+} // namespace corvane
