@@ -1,0 +1,127 @@
+#include "Platform/Disks/Disks.h"
+#include "Platform/Disks/MountNamespace.h"
+#include "Platform/Disks/SnapshotMount.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Machine/LocalSnapshots.h"
+#include "Tests/Platform/Disks/OrdinaryUser.h"
+#include "Tests/PracticeMachine/PracticeMachine.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace platform;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+/// A machine with one snapshot of the data volume, and a folder to mount it at.
+struct Scene {
+    Scene()
+    {
+        machine.write("Documents/a b.txt", "one");
+        machine.makeFolder("Documents/closed");
+        ::symlink("a b.txt", machine.path("Documents/link").c_str());
+        ::chmod(machine.path("Documents/closed").c_str(), 0500);
+        files::setAttribute(machine.path("Documents"), "com.example.mark", "x");
+        timemachine::makeLocalSnapshot(Time::now());
+        machine.write("Documents/a b.txt", "two");
+        snapshot = machine.localSnapshots().at(0);
+        point = machine.path("mnt, with:signs\\");
+        machine.makeFolder(point);
+    }
+
+    ProcessResult mount(const std::string& name, const std::string& at)
+    {
+        return machine.run(machine::mountAPFS, {"-o", "rdonly,nobrowse", "-s", name, device, at});
+    }
+    ProcessResult unmount() { return machine.run(machine::umount, {point}); }
+    std::string file(const std::string& name) const { return point + machine.home() + "/Documents/" + name; }
+    bool isListed() const
+    {
+        const std::vector<disks::MountEntry> mounts = disks::mounts();
+        return mounts.back() == disks::MountEntry{snapshot.name + "@" + device, point, "apfs"};
+    }
+
+    PracticeMachine machine;
+    std::string device = disks::fileSystemOf(machine::dataVolume)->source;
+    disks::Snapshot snapshot;
+    std::string point;
+};
+
+void mountReadAndUnmount(bool isKernels)
+{
+    Scene scene;
+    const ProcessResult mounted = scene.mount(scene.snapshot.name, scene.point);
+    ASSERT_EQ(mounted.exitCode, 0) << mounted.errors;
+    EXPECT_TRUE(scene.isListed());
+    EXPECT_EQ(files::read(scene.file("a b.txt")), "one");
+    EXPECT_EQ(files::linkTarget(scene.file("link")), "a b.txt");
+    EXPECT_EQ(files::attribute(scene.file(""), "com.example.mark"), "x");
+    EXPECT_EQ(files::info(scene.file("closed"))->mode, 0500u);
+    EXPECT_EQ(files::info(scene.file("a b.txt"))->inode,
+        files::info(scene.snapshot.tree + scene.machine.home() + "/Documents/a b.txt")->inode);
+    EXPECT_EQ(files::info(scene.point)->device != files::info(scene.machine.home())->device, isKernels);
+    EXPECT_NE(::rmdir(scene.point.c_str()), 0);
+
+    scene.machine.makeFolder("other");
+    EXPECT_THAT(scene.mount(scene.snapshot.name, scene.machine.path("other")).errors, HasSubstr("Resource busy"));
+
+    EXPECT_EQ(scene.unmount().exitCode, 0);
+    EXPECT_FALSE(scene.isListed());
+    EXPECT_THAT(files::contents(scene.point), IsEmpty());
+    EXPECT_NE(scene.unmount().exitCode, 0);
+    EXPECT_EQ(scene.mount(scene.snapshot.name, scene.point).exitCode, 0);
+    EXPECT_EQ(scene.unmount().exitCode, 0);
+}
+
+TEST(SnapshotMount, ShowsASnapshot)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root mounts without a namespace";
+    mountReadAndUnmount(true);
+}
+
+TEST(SnapshotMount, ShowsAnOrdinaryUserASnapshot)
+{
+    asOrdinaryUser([] {
+        const bool mayMount = disks::enterMountNamespace();
+        const uid_t user = ::getuid();
+        EXPECT_NE(user, 0u);
+        mountReadAndUnmount(mayMount);
+    });
+}
+
+TEST(SnapshotMount, IsAFolderOfLinksWhereNothingCanBeMounted)
+{
+    asOrdinaryUser([] { mountReadAndUnmount(false); });
+}
+
+TEST(SnapshotMount, TellsWhatIsWrong)
+{
+    Scene scene;
+    EXPECT_THAT(
+        scene.mount("com.apple.TimeMachine.2001-01-01-000000.local", scene.point).errors, HasSubstr("No such file"));
+    EXPECT_THAT(scene.mount(scene.snapshot.name, scene.point + "/missing").errors, HasSubstr("No such file"));
+    EXPECT_THAT(scene.mount(scene.snapshot.name, scene.machine.path("Documents")).errors, HasSubstr("not empty"));
+    EXPECT_THAT(files::contents(scene.point), IsEmpty());
+    EXPECT_NE(scene.machine.run(machine::umount, {scene.machine.path("Documents")}).exitCode, 0);
+    EXPECT_EQ(scene.machine.read("Documents/a b.txt"), "two");
+    EXPECT_EQ(scene.machine.run(machine::mountAPFS, {scene.snapshot.name}).exitCode, 64);
+}
+
+TEST(SnapshotMount, StaysWhileItIsUsed)
+{
+    asOrdinaryUser([] {
+        Scene scene;
+        ASSERT_EQ(scene.mount(scene.snapshot.name, scene.point).exitCode, 0);
+        const Descriptor open(::open(scene.file("a b.txt").c_str(), O_RDONLY | O_CLOEXEC));
+        EXPECT_THAT(scene.unmount().errors, HasSubstr("busy"));
+        EXPECT_EQ(files::read(scene.file("a b.txt")), "one");
+    });
+}
+
+} // namespace
