@@ -13,7 +13,7 @@
 namespace platform::events {
 namespace {
 
-constexpr double answerTime = 20; // seconds; a service that starts looks at every folder first
+constexpr double answerTime = 10; // seconds; a service that starts may look at many folders first
 
 const Log log("events");
 

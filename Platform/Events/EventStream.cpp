@@ -51,9 +51,9 @@ std::optional<std::vector<std::string>> rootsOf(const std::vector<std::string>& 
 
 } // namespace
 
-Deadline deadlineAfter(double seconds)
+MovingDeadline deadlineAfter(double seconds)
 {
-    return [moment = after(seconds)] { return moment; };
+    return [deadline = Deadline::after(seconds)] { return deadline; };
 }
 
 // MARK: Worker
@@ -73,7 +73,7 @@ public:
     {}
 
     bool start(SerialQueue& queue);
-    bool flush(const Deadline& deadline);
+    bool flush(const MovingDeadline& deadline);
     void stop();
 
 private:
@@ -134,14 +134,14 @@ bool EventStream::Worker::start(SerialQueue& queue)
     return true;
 }
 
-bool EventStream::Worker::flush(const Deadline& deadline)
+bool EventStream::Worker::flush(const MovingDeadline& deadline)
 {
     std::unique_lock guard(lock_);
     const std::uint64_t number = ++flushesWanted_;
     wake();
     while (flushesDone_ < number) {
         const Moment now = steady_clock::now();
-        const Moment end = deadline();
+        const Moment end = deadline().moment();
         if (isStopped_ || end <= now)
             return false;
         changed_.wait_until(guard, std::min(end, now + slice));
@@ -329,7 +329,7 @@ std::unique_ptr<EventStream> EventStream::create(StreamOptions options, Handler 
 }
 
 bool EventStream::start(SerialQueue& queue) { return worker_->start(queue); }
-bool EventStream::flush(const Deadline& deadline) { return worker_->flush(deadline); }
+bool EventStream::flush(const MovingDeadline& deadline) { return worker_->flush(deadline); }
 void EventStream::stop() { worker_->stop(); }
 
 } // namespace platform::events

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
+#include "Platform/Threads/Semaphore.h"
 #include "Platform/Threads/SerialQueue.h"
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -46,10 +46,10 @@ struct Entry {
 
 inline constexpr std::uint64_t sinceNow = UINT64_MAX;
 
-/// A point in time that may move while somebody waits for it; it is asked again and again.
-using Deadline = std::function<std::chrono::steady_clock::time_point()>;
-/// `seconds` from now, fixed.
-Deadline deadlineAfter(double seconds);
+/// A deadline that may move while somebody waits for it; it is asked again and again.
+using MovingDeadline = std::function<Deadline()>;
+/// One that stays where it is, `seconds` from now.
+MovingDeadline deadlineAfter(double seconds);
 
 struct StreamOptions {
     std::vector<std::string> paths; // "/" is the whole data volume
@@ -76,7 +76,7 @@ public:
 
     /// Returns when the handler has seen all that happened in the watched folders before the call; false where the
     /// deadline passed first. Never called from the stream's queue.
-    bool flush(const Deadline& deadline);
+    bool flush(const MovingDeadline& deadline);
 
     /// The handler isn't called any more, except for a call that is running: an empty action on the queue waits for it.
     void stop();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Events/EventStream.h"
+#include "Platform/Threads/Semaphore.h"
 #include "Platform/Threads/SerialQueue.h"
 #include "Sources/Backups/ChangeEvent.h"
 #include "Sources/Journal/LiveEventStream.h"
@@ -75,18 +76,21 @@ public:
 
     /// Ends the stream, then replays what it may not have delivered. Where it can't prove that nothing was lost, it
     /// sends a `dropped` notice for the first ID after the stream's start and answers false.
-    bool stopCatchingUp(const Deadline& deadline, const Replay& replay = {}, const StartSource& probe = {});
+    bool stopCatchingUp(const MovingDeadline& deadline, const Replay& replay = {}, const StartSource& probe = {});
     bool stopCatchingUp(double timeout);
 
     void stop() override { stopCatchingUp(15); }
-    void stopUntil(const Deadline& deadline) override { stopCatchingUp(deadline); }
+    void stopUntil(const MovingDeadline& deadline) override { stopCatchingUp(deadline); }
+
+    /// Waits for the signal until the deadline, wherever that moves; false when it passed first.
+    static bool waitForSignal(platform::Semaphore& semaphore, const MovingDeadline& deadline);
 
     /// Replays the history of `paths` and waits for its end: the ID at which the history was done, or nothing when the
     /// time-out passed first. Throws `RecorderError`.
     static std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
         platform::Quality quality, double latency, double timeout, EventsHandler onEvents, NoticeHandler onNotice);
     static std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
-        platform::Quality quality, double latency, const Deadline& deadline, EventsHandler onEvents,
+        platform::Quality quality, double latency, const MovingDeadline& deadline, EventsHandler onEvents,
         NoticeHandler onNotice);
 
     /// One delivery of the stream, on the recorder's queue.
@@ -95,7 +99,7 @@ public:
     std::uint64_t startID() const { return startID_; }
 
 private:
-    void endStream(const Deadline* flushUntil);
+    void endStream(const MovingDeadline* flushUntil);
     void sendNotices(const platform::events::Entry& entry, const std::string& path) const;
 
     const Options options_;

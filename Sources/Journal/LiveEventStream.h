@@ -4,8 +4,8 @@
 
 namespace corvane {
 
-/// A point in time that may move while somebody waits for it.
-using Deadline = platform::events::Deadline;
+/// A deadline that may move while somebody waits for it.
+using MovingDeadline = platform::events::MovingDeadline;
 
 /// A stream of the volume's events that goes on until it is stopped. Its handlers run on a queue of its own; neither
 /// stop may be called from there.
@@ -19,7 +19,7 @@ public:
     /// Stops the stream and sees to it that the handlers have got every event up to now, or a notice of what they
     /// missed. Takes 15 s at most.
     virtual void stop() = 0;
-    virtual void stopUntil(const Deadline& deadline) = 0;
+    virtual void stopUntil(const MovingDeadline& deadline) = 0;
 };
 
 } // namespace corvane

@@ -23,10 +23,10 @@ struct OldestHistoryProbe {
     bool noteNotice(const FSEventRecorder::Notice& notice);
 
     /// Blocks until the history has answered or the deadline has passed. Throws `FSEventRecorder::RecorderError`.
-    static Answer run(const Deadline& deadline, int attempts);
+    static Answer run(const MovingDeadline& deadline, int attempts);
     static Answer run(double timeout, int attempts);
     /// The same over another source of events.
-    static Answer run(const Deadline& deadline, int attempts, const FSEventRecorder::StartSource& start);
+    static Answer run(const MovingDeadline& deadline, int attempts, const FSEventRecorder::StartSource& start);
 
     friend bool operator==(const OldestHistoryProbe&, const OldestHistoryProbe&) = default;
 };

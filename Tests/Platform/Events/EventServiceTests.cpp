@@ -4,7 +4,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
-#include "Tests/Platform/Events/Machine.h"
+#include "Tests/Platform/Events/Listener.h"
 
 #include <algorithm>
 #include <atomic>
@@ -28,8 +28,7 @@ using testing::Not;
 
 constexpr std::uint32_t loss = mustScanSubfolders | kernelDropped;
 
-/// A small file without a stream's cost.
-void touch(const std::string& path)
+void writeSmallFile(const std::string& path)
 {
     const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
     ASSERT_EQ(::write(file.get(), "x", 1), 1) << path;
@@ -42,11 +41,11 @@ auto entry(const std::string& path, std::uint32_t flags)
 auto at(const std::string& path) { return Field("path", &Entry::path, path); }
 auto flagged(std::uint32_t flags) { return Field("flags", &Entry::flags, flags); }
 
-std::uint64_t device(const Machine& machine) { return files::info(machine.path(""))->device; }
+std::uint64_t device(const TestMachine& machine) { return files::info(machine.data())->device; }
 
 TEST(EventService, KeepsItsFilesToItself)
 {
-    const Machine machine;
+    const TestMachine machine;
     ASSERT_NE(currentEventID(), 0);
     EXPECT_EQ(files::info(machine.serviceFolder())->mode, 0700);
     for (const std::string& name : files::contents(machine.serviceFolder()))
@@ -55,9 +54,9 @@ TEST(EventService, KeepsItsFilesToItself)
 
 TEST(EventService, KnowsWhichIDWasTheLastAtATime)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t first = currentEventID();
-    touch(machine.path("a"));
+    touch(machine / "a");
     const std::uint64_t id = currentEventID();
     EXPECT_GT(id, first);
     EXPECT_EQ(lastEventID(device(machine), Time::now() + 10), id);
@@ -67,49 +66,49 @@ TEST(EventService, KnowsWhichIDWasTheLastAtATime)
 
 TEST(EventService, GoesOnAfterARestartAndTellsTheLoss)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
     const auto uuid = storeUUID(device(machine));
     ASSERT_TRUE(uuid);
     EXPECT_EQ(uuid->size(), 36);
-    touch(machine.path("before"));
+    touch(machine / "before");
     const std::uint64_t last = currentEventID();
     service::stop();
-    touch(machine.path("missed"));
+    touch(machine / "missed");
     EXPECT_EQ(storeUUID(device(machine)), uuid);
-    touch(machine.path("after"));
+    touch(machine / "after");
 
-    const std::vector<Entry> entries = history(machine.path(""), start);
-    ASSERT_THAT(entries, ElementsAre(at(machine.path("before")), entry(machine.path(""), loss),
-                             at(machine.path("after")), flagged(historyDone)));
+    const std::vector<Entry> entries = history(machine.data(), start);
+    ASSERT_THAT(entries,
+        ElementsAre(at(machine / "before"), entry(machine.data(), loss), at(machine / "after"), flagged(historyDone)));
     EXPECT_EQ(entries[1].id, last + 1);
 }
 
 TEST(EventService, NeverBeginsItsHistoryWithALoss)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
     service::stop();
     // Nothing but the loss has an ID yet: whoever asks for the time since `start` must see a history that begins later.
     const std::vector<Entry> entries = history("/", 0);
     ASSERT_THAT(entries, ElementsAre(flagged(historyDone)));
     EXPECT_GT(entries[0].id, start + 1);
-    touch(machine.path("a"));
-    EXPECT_THAT(history("/", 0), ElementsAre(at(machine.path("a")), flagged(historyDone)));
+    touch(machine / "a");
+    EXPECT_THAT(history("/", 0), ElementsAre(at(machine / "a"), flagged(historyDone)));
 }
 
 /// Each file was either recorded, or a loss that came later says that something was missed.
 TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
-    Listener listener({.paths = {machine.path("")}});
+    Listener listener({.paths = {machine.data()}});
     std::set<std::uint64_t> told;
     std::atomic<int> made = 0;
     std::atomic<bool> ends = false;
     std::thread writer([&] {
         for (; !ends; ++made) {
-            const std::string folder = machine.path(concat("folder", made / 50));
+            const std::string folder = machine / concat("folder", made / 50);
             if (made % 50 == 0)
                 files::createFolders(folder);
             touch(concat(folder, "/", made.load()));
@@ -122,14 +121,14 @@ TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
         const std::uint64_t id = currentEventID();
         EXPECT_TRUE(told.insert(id).second) << "an ID was told twice";
         EXPECT_EQ(id, *told.rbegin()) << "an ID fell";
-        const int pid = machine.servicePID();
+        const int pid = servicePID(machine);
         ASSERT_GT(pid, 0);
         ::kill(pid, SIGKILL);
     }
     ends = true;
     writer.join();
 
-    const std::vector<Entry> entries = history(machine.path(""), start);
+    const std::vector<Entry> entries = history(machine.data(), start);
     std::unordered_set<std::string> recorded;
     std::size_t losses = 0;
     for (const Entry& one : entries) {
@@ -137,10 +136,10 @@ TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
         losses += one.flags == loss;
     }
     EXPECT_EQ(losses, 4);
-    touch(machine.path("last"));
+    touch(machine / "last");
     const std::vector<Entry> live = listener.entries();
     EXPECT_EQ(std::count_if(live.begin(), live.end(), [](const Entry& one) { return one.flags == loss; }), 4);
-    EXPECT_THAT(live, Contains(at(machine.path("last"))));
+    EXPECT_THAT(live, Contains(at(machine / "last")));
     EXPECT_GT(recorded.size(), 300);
 }
 
@@ -149,17 +148,17 @@ TEST(EventService, RecordsAFloodWithoutALoss)
     constexpr int threads = 4;
     constexpr int folders = 100;
     constexpr int filesInEach = 125; // each made, written and renamed: 4 × 100 × (1 + 125 × 4) is over 200,000 changes
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
     std::vector<std::thread> writers;
     for (int thread = 0; thread < threads; ++thread) {
         writers.emplace_back([&, thread] {
             for (int folder = 0; folder < folders; ++folder) {
-                const std::string made = machine.path(concat("making", thread, "-", folder));
-                const std::string path = machine.path(concat(thread, "-", folder));
+                const std::string made = machine / concat("making", thread, "-", folder);
+                const std::string path = machine / concat(thread, "-", folder);
                 files::createFolders(made + "/below");
                 for (int file = 0; file < filesInEach; ++file) {
-                    touch(concat(made, "/below/new", file));
+                    writeSmallFile(concat(made, "/below/new", file));
                     files::move(concat(made, "/below/new", file), concat(made, "/below/", file));
                 }
                 files::move(made, path); // often before anybody has seen what is in it
@@ -170,15 +169,15 @@ TEST(EventService, RecordsAFloodWithoutALoss)
         writer.join();
 
     std::unordered_set<std::string> seen;
-    for (const Entry& one : history(machine.path(""), start)) {
+    for (const Entry& one : history(machine.data(), start)) {
         ASSERT_FALSE(one.flags & kernelDropped);
         seen.insert(one.path);
     }
     int missing = 0;
     for (int thread = 0; thread < threads; ++thread) {
         for (int folder = 0; folder < folders; ++folder) {
-            const std::string path = machine.path(concat(thread, "-", folder));
-            const std::string made = machine.path(concat("making", thread, "-", folder));
+            const std::string path = machine / concat(thread, "-", folder);
+            const std::string made = machine / concat("making", thread, "-", folder);
             EXPECT_TRUE(seen.contains(path));
             for (int file = 0; file < filesInEach; ++file) {
                 // Recorded before its folder moved, or found in the folder afterwards.
@@ -192,11 +191,11 @@ TEST(EventService, RecordsAFloodWithoutALoss)
 
 TEST(EventService, FindsFoldersWhereverTheyWent)
 {
-    const Machine machine;
+    const TestMachine machine;
     currentEventID();
     // New folders change their places while the service is still busy with where they were.
     for (int round = 0; round < 100; ++round) {
-        const std::string name = machine.path(concat(round));
+        const std::string name = machine / concat(round);
         files::createFolders(name + "/a/b/c");
         files::createFolders(name + "/x");
         files::move(name + "/a/b", name + "/x/b");
@@ -210,24 +209,24 @@ TEST(EventService, FindsFoldersWhereverTheyWent)
     currentEventID();
     for (int round = 0; round < 100; ++round) {
         for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
-            touch(machine.path(concat(round)) + place);
+            touch((machine / concat(round)) + place);
     }
     std::unordered_set<std::string> seen;
-    for (const Entry& one : history(machine.path(""), before))
+    for (const Entry& one : history(machine.data(), before))
         seen.insert(one.path);
     for (int round = 0; round < 100; ++round) {
         for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
-            EXPECT_TRUE(seen.contains(machine.path(concat(round)) + place)) << round << place;
+            EXPECT_TRUE(seen.contains((machine / concat(round)) + place)) << round << place;
     }
 }
 
 TEST(EventService, ForgetsTheOldestWhenItsHistoryIsFull)
 {
     const TestVariable limit("CORVANE_EVENT_HISTORY", "1000");
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
     for (int number = 0; number < 3000; ++number) {
-        touch(machine.path(concat(number)));
+        touch(machine / concat(number));
         if (number % 100 == 0)
             currentEventID();
     }
@@ -235,12 +234,12 @@ TEST(EventService, ForgetsTheOldestWhenItsHistoryIsFull)
     EXPECT_GT(entries.front().id, start + 1000);
     EXPECT_GE(entries.size(), 1000);
     EXPECT_LE(entries.size(), 1500);
-    EXPECT_EQ(entries[entries.size() - 2].path, machine.path("2999"));
+    EXPECT_EQ(entries[entries.size() - 2].path, machine / "2999");
 }
 
 TEST(EventService, StartsANewHistoryWhenTheOldOneIsBroken)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t last = currentEventID();
     const auto uuid = storeUUID(device(machine));
     service::stop();
@@ -251,22 +250,22 @@ TEST(EventService, StartsANewHistoryWhenTheOldOneIsBroken)
 
 TEST(EventService, EndsWithItsMachine)
 {
-    const Machine machine;
+    const TestMachine machine;
     currentEventID();
-    const int pid = machine.servicePID();
+    const int pid = servicePID(machine);
     ASSERT_GT(pid, 0);
-    files::remove(machine.serviceFolder());
-    for (int wait = 0; wait < 1000 && machine.servicePID() == pid; ++wait)
+    files::remove(paths::append(machine.serviceFolder(), "socket"));
+    for (int wait = 0; wait < 1000 && servicePID(machine) == pid; ++wait)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NE(machine.servicePID(), pid);
+    EXPECT_NE(servicePID(machine), pid);
 }
 
 /// The kernel's limit holds for a user namespace, where anybody may lower it.
 TEST(EventService, TellsOfALossAgainAndAgainWhileItCanNotWatchAll)
 {
-    const Machine machine;
+    const TestMachine machine;
     for (int folder = 0; folder < 20; ++folder)
-        files::createFolders(machine.path(concat("folder", folder)));
+        files::createFolders(machine / concat("folder", folder));
     const auto started = runProcess("/usr/bin/unshare",
         {"-Ur", "/bin/sh", "-c", "echo 10 >/proc/sys/user/max_fanotify_marks && exec \"$0\"",
             machine::path(machine::fseventsd)},
@@ -274,11 +273,11 @@ TEST(EventService, TellsOfALossAgainAndAgainWhileItCanNotWatchAll)
     if (!started || started->exitCode != 0)
         GTEST_SKIP() << "no user namespaces here: " << (started ? started->errors : "");
 
-    Listener listener({.paths = {machine.path("")}});
-    touch(machine.path("file")); // a history never begins with a loss
+    Listener listener({.paths = {machine.data()}});
+    touch(machine / "file"); // a history never begins with a loss
     const std::uint64_t first = currentEventID();
     for (int folder = 0; folder < 20; ++folder)
-        touch(machine.path(concat("folder", folder, "/file")));
+        touch(machine / concat("folder", folder, "/file"));
     const std::uint64_t second = currentEventID();
     const std::uint64_t third = currentEventID();
     const std::vector<Entry> entries = history("/", first);
@@ -290,22 +289,22 @@ TEST(EventService, TellsOfALossAgainAndAgainWhileItCanNotWatchAll)
 
 TEST(EventService, FailsOnPurpose)
 {
-    const Machine machine;
+    const TestMachine machine;
     const std::uint64_t start = currentEventID();
     {
-        Listener listener({.paths = {machine.path("")}});
+        Listener listener({.paths = {machine.data()}});
         service::dropForStreams();
-        touch(machine.path("dropped"));
-        EXPECT_THAT(listener.entries(), ElementsAre(entry(machine.path(""), mustScanSubfolders | userDropped)));
+        touch(machine / "dropped");
+        EXPECT_THAT(listener.entries(), ElementsAre(entry(machine.data(), mustScanSubfolders | userDropped)));
         service::dropForGood();
         service::announce(idsWrapped);
         service::announce(rootChanged);
-        touch(machine.path("told"));
+        touch(machine / "told");
         EXPECT_THAT(
-            listener.entries(), ElementsAre(flagged(mustScanSubfolders | userDropped), entry(machine.path(""), loss),
-                                    flagged(idsWrapped), flagged(rootChanged), at(machine.path("told"))));
-        EXPECT_THAT(history(machine.path(""), start),
-            ElementsAre(at(machine.path("dropped")), flagged(loss), at(machine.path("told")), flagged(historyDone)));
+            listener.entries(), ElementsAre(flagged(mustScanSubfolders | userDropped), entry(machine.data(), loss),
+                                    flagged(idsWrapped), flagged(rootChanged), at(machine / "told")));
+        EXPECT_THAT(history(machine.data(), start),
+            ElementsAre(at(machine / "dropped"), flagged(loss), at(machine / "told"), flagged(historyDone)));
     }
     const auto uuid = storeUUID(device(machine));
     const std::uint64_t last = currentEventID();
@@ -324,11 +323,11 @@ TEST(EventService, FailsOnPurpose)
     {
         const auto stream = EventStream::create(options, [](const auto&) { ADD_FAILURE(); });
         EXPECT_TRUE(stream->start(queue));
-        touch(machine.path("unheard"));
+        touch(machine / "unheard");
         EXPECT_FALSE(stream->flush(deadlineAfter(0.2)));
     }
     service::setStreamFault(service::StreamFault::none);
-    EXPECT_THAT(history("/", 0), ElementsAre(at(machine.path("unheard")), flagged(historyDone)));
+    EXPECT_THAT(history("/", 0), ElementsAre(at(machine / "unheard"), flagged(historyDone)));
 }
 
 } // namespace

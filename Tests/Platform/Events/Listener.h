@@ -2,7 +2,7 @@
 
 #include "Platform/Events/EventStream.h"
 #include "Platform/Threads/SerialQueue.h"
-#include "Tests/Support/TestFolder.h"
+#include "Tests/Support/TestMachine.h"
 
 #include <functional>
 #include <mutex>
@@ -10,27 +10,6 @@
 #include <vector>
 
 namespace platform::events {
-
-/// A machine of a test's own: a fresh root and a fresh data volume. Its service ends with it.
-class Machine {
-public:
-    Machine();
-    ~Machine();
-    Machine(const Machine&) = delete;
-    Machine& operator=(const Machine&) = delete;
-
-    /// From now on the process works on this machine.
-    void use() const;
-
-    /// A path in the data volume.
-    std::string path(const std::string& name) const;
-    std::string serviceFolder() const;
-    /// The running service's process.
-    int servicePID() const;
-
-private:
-    TestFolder folder_;
-};
 
 /// A stream whose entries are kept.
 class Listener {
@@ -54,5 +33,11 @@ private:
 
 /// What the history holds after an ID, up to the history-done entry, which is the last.
 std::vector<Entry> history(const std::string& folder, std::uint64_t since);
+
+/// Makes an empty file, which is one change: it makes one entry, whenever the service looks.
+void touch(const std::string& path);
+
+/// The process of a machine's running service; 0 where none runs.
+int servicePID(const TestMachine& machine);
 
 } // namespace platform::events

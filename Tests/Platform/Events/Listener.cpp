@@ -1,4 +1,4 @@
-#include "Tests/Platform/Events/Machine.h"
+#include "Tests/Platform/Events/Listener.h"
 
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Files.h"
@@ -6,41 +6,19 @@
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 namespace platform::events {
 
-Machine::Machine()
+void touch(const std::string& path)
 {
-    files::createFolders(folder_ / "machine");
-    files::createFolders(path(""));
-    use();
+    EXPECT_TRUE(Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644))) << path;
 }
 
-Machine::~Machine()
-{
-    use();
-    service::stop();
-    const std::string errors = paths::append(serviceFolder(), "errors");
-    EXPECT_EQ(files::exists(errors) ? files::read(errors) : "", "");
-}
-
-void Machine::use() const
-{
-    ::setenv("CORVANE_SYSTEM_ROOT", (folder_ / "machine").c_str(), 1);
-    ::setenv("CORVANE_DATA_VOLUME", (folder_ / "data").c_str(), 1);
-}
-
-std::string Machine::path(const std::string& name) const
-{
-    return name.empty() ? folder_ / "data" : concat(folder_.path(), "/data/", name);
-}
-
-std::string Machine::serviceFolder() const { return folder_ / "machine/.fseventsd"; }
-
-int Machine::servicePID() const
+int servicePID(const TestMachine& machine)
 {
     for (const std::string& process : files::contents("/proc")) {
         std::int64_t number = 0;
@@ -48,9 +26,11 @@ int Machine::servicePID() const
             continue;
         const std::string inProc = concat("/proc/", process);
         try {
-            const bool isService = paths::lastComponent(files::linkTarget(inProc + "/exe")) == "fseventsd";
+            // The one that only starts the service has the same name, but no session of its own.
+            const bool isService = paths::lastComponent(files::linkTarget(inProc + "/exe")) == "fseventsd" &&
+                                   ::getsid(static_cast<pid_t>(number)) == number;
             const std::string environment = files::read(inProc + "/environ");
-            if (isService && environment.find(folder_ / "machine") != std::string::npos)
+            if (isService && environment.find(machine.root()) != std::string::npos)
                 return static_cast<int>(number);
         } catch (const SystemError&) {
             continue; // it has ended meanwhile
@@ -83,7 +63,7 @@ std::vector<Entry> Listener::entries()
 
 bool Listener::waitFor(const std::function<bool(const Entry&)>& isWanted, double seconds)
 {
-    for (const Deadline end = deadlineAfter(seconds); std::chrono::steady_clock::now() < end();) {
+    for (const Deadline end = Deadline::after(seconds); !end.hasPassed();) {
         {
             const std::lock_guard guard(lock_);
             if (std::any_of(entries_.begin(), entries_.end(), isWanted))
