@@ -52,6 +52,14 @@ struct Rect {
         return {left, top, std::max(maxX(), other.maxX()) - left, std::max(maxY(), other.maxY()) - top};
     }
 
+    Rect intersected(const Rect& other) const
+    {
+        const double left = std::max(x, other.x);
+        const double top = std::max(y, other.y);
+        return {left, top, std::max(0.0, std::min(maxX(), other.maxX()) - left),
+            std::max(0.0, std::min(maxY(), other.maxY()) - top)};
+    }
+
     friend bool operator==(const Rect&, const Rect&) = default;
 };
 

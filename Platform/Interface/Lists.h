@@ -18,6 +18,7 @@ namespace platform::ui {
 struct ListRow {
     std::string id;
     bool isSelectable = true;
+    bool hasSeparator = true; // a line between this row and the next
 };
 
 /// Rows on demand: only those in sight are made. `row` says which one stands at an index, `content` what it looks like.

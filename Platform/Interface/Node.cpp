@@ -249,8 +249,29 @@ void Node::invalidateLayout()
     for (Node* node = this; node; node = node->parent_) {
         node->known_.clear();
         node->needsArranging_ = true;
+        if (node != this && node->isPlaced_ && node->isLayoutBoundary()) {
+            scene_->rearrange(*node);
+            return;
+        }
     }
     scene_->layoutChanged();
+}
+
+void Node::rearrange()
+{
+    if (!isPlaced_)
+        return;
+    needsArranging_ = false;
+    repaint();
+    const bool outer = std::exchange(isCovered, true);
+    arrange(frame_.size(), proposal_);
+    isCovered = outer;
+}
+
+void Node::reveal(Rect area)
+{
+    if (parent_)
+        parent_->reveal(area.moved(frame_.origin()));
 }
 
 void WrapperNode::show(const Element& element, EnvironmentPointer environment)

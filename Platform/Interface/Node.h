@@ -5,6 +5,7 @@
 #include "Platform/Interface/Geometry.h"
 #include "Platform/Interface/Keys.h"
 #include "Platform/Interface/Menus.h"
+#include "Platform/Interface/Scrolling.h"
 #include "Platform/Interface/SpeechItem.h"
 
 #include <cstdint>
@@ -77,6 +78,19 @@ public:
     virtual double layoutPriority() const { return 0; }
     /// The direction of the stack around a spacer or divider.
     virtual std::optional<Axis> stackAxis() const { return parent_ ? parent_->stackAxis() : std::nullopt; }
+
+    /// Whether nothing outside depends on how large the content is: a change inside then stays inside.
+    virtual bool isLayoutBoundary() const { return false; }
+    /// Places the children anew, where only that has changed.
+    void rearrange();
+    /// An area of this node is to be seen: whoever scrolls above it makes it so.
+    virtual void reveal(Rect area);
+    /// From what scrolls to whoever asked for it above.
+    virtual void reportScroll(const ScrollPosition& position)
+    {
+        if (parent_)
+            parent_->reportScroll(position);
+    }
 
     // Drawing
     void paint(Painting& painting, Point origin);

@@ -60,18 +60,30 @@ void Scene::refresh()
         return;
     isRefreshRequested_ = false;
     constexpr int mostRounds = 20; // elements that answer their own size with another one would never settle
-    for (int round = 0; round < mostRounds && (!builds_.empty() || needsLayout_ || !actions_.empty()); ++round) {
+    for (int round = 0; round < mostRounds && !isSettled(); ++round) {
         isRefreshing_ = true;
         buildBodies();
-        if (std::exchange(needsLayout_, false))
-            root_->place({0, 0}, offered_);
+        layOut();
         isRefreshing_ = false;
         runActions();
     }
-    if (!builds_.empty() || needsLayout_ || !actions_.empty())
+    if (!isSettled())
         requestRefresh();
     if (pointer_ && !pressed_)
         setHovered(pathTo(*pointer_));
+}
+
+bool Scene::isSettled() const { return builds_.empty() && !needsLayout_ && rearranged_.empty() && actions_.empty(); }
+
+void Scene::layOut()
+{
+    if (std::exchange(needsLayout_, false))
+        root_->place({0, 0}, offered_);
+    while (!rearranged_.empty()) {
+        Node* const node = rearranged_.back();
+        rearranged_.pop_back();
+        node->rearrange();
+    }
 }
 
 void Scene::buildBodies()
@@ -255,8 +267,10 @@ void Scene::setFocus(Node* node)
         return;
     if (Node* former = std::exchange(focus_, node))
         former->focusChanged(false);
-    if (focus_ && focus_ == node)
+    if (focus_ && focus_ == node) {
         focus_->focusChanged(true);
+        focus_->reveal({0, 0, focus_->frame().width, focus_->frame().height});
+    }
     if (host_)
         host_->focusMoved();
 }
@@ -289,6 +303,13 @@ void Scene::layoutChanged()
     requestRefresh();
 }
 
+void Scene::rearrange(Node& node)
+{
+    if (std::find(rearranged_.begin(), rearranged_.end(), &node) == rearranged_.end())
+        rearranged_.push_back(&node);
+    requestRefresh();
+}
+
 void Scene::requestRefresh()
 {
     if (isRefreshing_ || std::exchange(isRefreshRequested_, true))
@@ -307,6 +328,7 @@ void Scene::forget(Node& node)
 {
     std::erase_if(builds_, [&](const Build& build) { return build.node == &node; });
     std::erase_if(animations_, [&](const Animation& animation) { return animation.node == &node; });
+    std::erase(rearranged_, &node);
     std::erase(hovered_, &node);
     if (pressed_ == &node)
         pressed_ = nullptr;

@@ -70,6 +70,8 @@ public:
     /// For nodes
     void needsBody(Node& node, std::function<void()> build);
     void layoutChanged();
+    /// Only this node's children are to be placed anew.
+    void rearrange(Node& node);
     void damage(Rect rect);
     void forget(Node& node);
     /// Runs after the tree is up to date.
@@ -92,7 +94,9 @@ private:
     };
 
     void requestRefresh();
+    bool isSettled() const;
     void buildBodies();
+    void layOut();
     void runActions();
     std::vector<Node*> pathTo(Point position);
     void setHovered(std::vector<Node*> path);
@@ -107,6 +111,7 @@ private:
     bool isRefreshRequested_ = false;
     bool isRefreshing_ = false;
     std::vector<Build> builds_;
+    std::vector<Node*> rearranged_;
     std::vector<std::function<void()>> actions_;
     std::vector<Animation> animations_;
     std::vector<Node*> hovered_;
