@@ -28,6 +28,11 @@ struct TMDestination {
         return *std::max_element(backupDates.begin(), backupDates.end());
     }
 
+    /// How texts speak of it: by its disk, or by its share where the disk image there only has the name that all of
+    /// them get. Nothing where there is no such name.
+    std::optional<std::string> displayName() const;
+    std::optional<std::string> networkShareName() const;
+
     friend bool operator==(const TMDestination&, const TMDestination&) = default;
 };
 
