@@ -42,11 +42,12 @@ std::vector<EventRange> GapFiller::load(const std::optional<std::string>& storeU
     const auto saved = [&](std::string_view key) {
         return JournalMeta::payload(context_->store->metaValue(key), storeUUID.value_or("")).value_or("");
     };
+    const std::vector<EventRange> gaps = JournalMeta::ranges(saved("recorder_gaps"));
     GapList::StuckCounts stuck = GapList::stuckCounts(saved("recorder_stuck_gaps"));
     const std::lock_guard guard(lock_);
     storeUUID_ = storeUUID;
     gaps_.setStuckCounts(std::move(stuck));
-    return JournalMeta::ranges(saved("recorder_gaps"));
+    return gaps;
 }
 
 std::vector<EventRange> GapFiller::start(const std::vector<EventRange>& gaps)
@@ -117,26 +118,25 @@ std::vector<EventRange> GapFiller::holes() const
 /// Reads the list only when it is its turn to write: an older state never replaces a newer one.
 bool GapFiller::save()
 {
-    return context_->write(
-        [this] {
-            std::unique_lock guard(lock_);
-            isSaved_ = false;
-            const std::string prefix = storeUUID_.value_or("") + "|";
-            const std::string gaps = gaps_.gapsText();
-            const std::string stuck = gaps_.stuckText();
-            guard.unlock();
-
+    const auto write = [this] {
+        std::unique_lock guard(lock_);
+        isSaved_ = false;
+        const std::string prefix = storeUUID_.value_or("") + "|";
+        const std::string gaps = prefix + gaps_.gapsText();
+        const std::string stuck = gaps_.stuckText();
+        guard.unlock();
+        {
             const JournalStore::Guard journal = context_->store->lock();
             platform::Transaction transaction(journal.database());
-            JournalStore::setMetaValue(journal, "recorder_gaps", prefix + gaps);
+            JournalStore::setMetaValue(journal, "recorder_gaps", gaps);
             if (!stuck.empty() || JournalStore::metaValue(journal, "recorder_stuck_gaps"))
                 JournalStore::setMetaValue(journal, "recorder_stuck_gaps", prefix + stuck);
             transaction.commit();
-
-            guard.lock();
-            isSaved_ = true;
-        },
-        "saving the gap list: ");
+        }
+        guard.lock();
+        isSaved_ = true;
+    };
+    return context_->write(write, "saving the gap list: ");
 }
 
 bool GapFiller::isSaved()
