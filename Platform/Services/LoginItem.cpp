@@ -1,0 +1,69 @@
+#include "Platform/Services/LoginItem.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+
+#include <algorithm>
+
+namespace platform::loginitem {
+namespace {
+
+std::string file(const Item& item)
+{
+    return paths::append(folders::preferences(), concat("autostart/", item.identifier, ".desktop"));
+}
+
+/// A value of a desktop file keeps to one line.
+std::string escaped(const std::string& text)
+{
+    std::string value;
+    for (const char character : text) {
+        if (character == '\\')
+            value += "\\\\";
+        else if (character == '\n')
+            value += "\\n";
+        else
+            value += character;
+    }
+    return value;
+}
+
+/// One word of a command line, as desktop files quote it.
+std::string quoted(const std::string& word)
+{
+    std::string value = "\"";
+    for (const char character : word) {
+        if (std::string_view("\"`$\\").find(character) != std::string_view::npos)
+            value += '\\';
+        value += character;
+        if (character == '%')
+            value += '%';
+    }
+    return value + '"';
+}
+
+} // namespace
+
+Status status(const Item& item)
+{
+    if (!files::exists(file(item)))
+        return Status::notRegistered;
+    if (!files::exists(item.program))
+        return Status::notFound;
+    const std::vector<std::string> lines = split(files::read(file(item)), '\n');
+    const bool isSwitchedOff = std::any_of(lines.begin(), lines.end(),
+        [](const std::string& line) { return line == "Hidden=true" || line == "X-GNOME-Autostart-enabled=false"; });
+    return isSwitchedOff ? Status::requiresApproval : Status::enabled;
+}
+
+void enable(const Item& item)
+{
+    files::createFolders(paths::parent(file(item)), 0700);
+    files::writeAtomically(file(item), concat("[Desktop Entry]\nType=Application\nName=", escaped(item.name),
+                                           "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
+}
+
+void disable(const Item& item) { files::remove(file(item)); }
+
+} // namespace platform::loginitem
