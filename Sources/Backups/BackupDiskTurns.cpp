@@ -1,16 +1,16 @@
 #include "Sources/Backups/BackupDiskTurns.h"
 
+#include "Platform/Threads/Semaphore.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/Versions/ReadError.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace corvane {
 namespace {
 
-using Monotonic = std::chrono::steady_clock;
-constexpr std::chrono::milliseconds cancellationInterval{100};
+using platform::Deadline;
+constexpr double cancellationInterval = 0.1; // seconds
 
 std::string busyMessage()
 {
@@ -44,15 +44,14 @@ BackupDiskTurns::UserRead::~UserRead()
 
 void BackupDiskTurns::waitForTurn(double timeout, const CancellationTest& isCancelled)
 {
-    const auto deadline =
-        Monotonic::now() + std::chrono::duration_cast<Monotonic::duration>(std::chrono::duration<double>(timeout));
+    const Deadline deadline = Deadline::after(timeout);
     Guard guard(lock_);
     while (backfillHolds_) {
         if (isCancelled())
             throw ReadError(ReadError::Kind::cancelled);
-        if (Monotonic::now() >= deadline)
+        if (deadline.hasPassed())
             throw ReadError::failed(busyMessage());
-        changed_.wait_until(guard, std::min<Monotonic::time_point>(Monotonic::now() + cancellationInterval, deadline));
+        changed_.wait_until(guard, std::min(Deadline::after(cancellationInterval).moment(), deadline.moment()));
     }
 }
 
