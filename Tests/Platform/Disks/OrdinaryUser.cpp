@@ -36,6 +36,7 @@ void asOrdinaryUser(const std::function<void()>& body)
         std::filesystem::copy(machine::path(program), programs / paths::lastComponent(program));
     const TestVariable found("CORVANE_PROGRAMS", programs.path());
 
+    ::fflush(nullptr);
     const pid_t child = ::fork();
     if (child == 0) {
         try {
