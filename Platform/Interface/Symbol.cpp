@@ -42,19 +42,13 @@ protected:
         const Rect rect{origin.x, origin.y, frame().width, frame().height};
         if (!rect.inset(-3).intersects(painting.exposed))
             return;
-        const double unit = symbolScale * font_.size;
-        const Point middle = rect.center();
-        QPainter& painter = painting.painter;
-        painter.save();
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.translate(middle.x, middle.y);
-        const bool isTurned =
+        const bool isMirrored =
             environment().isRightToLeft && (values().name == "chevron.backward" || values().name == "chevron.forward");
-        painter.scale(isTurned ? -unit : unit, unit);
-        painter.translate(-12, -12);
-        painter.fillPath(symbolOutline(values().name, font_.weight).path,
-            toQt(environment().foreground.in(environment().colorScheme)));
-        painter.restore();
+        const QImage image = symbolImage(values().name, font_,
+            toQt(environment().foreground.in(environment().colorScheme)), painting.scale, isMirrored);
+        const double side = image.width() / painting.scale;
+        const Point corner{rect.center().x - side / 2, rect.center().y - side / 2};
+        painting.painter.drawImage(toQt(snapped(corner, painting.scale)), image);
     }
 
 private:

@@ -1,10 +1,13 @@
 #include "Platform/Interface/SymbolDrawings.h"
 
+#include <QPainter>
 #include <QPainterPathStroker>
 
+#include <cmath>
 #include <map>
 #include <sstream>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace platform::ui {
@@ -213,6 +216,32 @@ const SymbolOutline& symbolOutline(const std::string& name, Weight weight)
     if (isNew)
         place->second = {outline(found ? found->layers : unknownDrawing, weight), found ? found->width : 22};
     return place->second;
+}
+
+QImage symbolImage(const std::string& name, Font font, QColor color, double scale, bool isMirrored)
+{
+    using Key = std::tuple<const SymbolOutline*, double, QRgb, double, bool>;
+    static std::map<Key, QImage> known;
+    constexpr std::size_t mostKnown = 400; // more than any window shows
+    const SymbolOutline& outline = symbolOutline(name, font.weight);
+    const Key key(&outline, font.size, color.rgba(), scale, isMirrored);
+    if (const auto found = known.find(key); found != known.end())
+        return found->second;
+    const double unit = symbolScale * font.size * scale;
+    const int side = 2 * static_cast<int>(std::ceil(13 * unit));
+    QImage image(side, side, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.translate(side / 2.0, side / 2.0);
+    painter.scale(isMirrored ? -unit : unit, unit);
+    painter.translate(-12, -12);
+    painter.fillPath(outline.path, color);
+    painter.end();
+    image.setDevicePixelRatio(scale);
+    if (known.size() >= mostKnown)
+        known.clear();
+    return known[key] = image;
 }
 
 std::vector<std::string> symbolNames()

@@ -2,6 +2,8 @@
 
 #include "Platform/Interface/Font.h"
 
+#include <QColor>
+#include <QImage>
 #include <QPainterPath>
 
 #include <string>
@@ -17,6 +19,10 @@ struct SymbolOutline {
 
 /// Made once for each weight and kept. Unknown names give a dashed square.
 const SymbolOutline& symbolOutline(const std::string& name, Weight weight);
+
+/// The symbol in one colour, at the size that it has beside a text of this font; kept while it is in use. Its middle is
+/// the middle of the field.
+QImage symbolImage(const std::string& name, Font font, QColor color, double scale, bool isMirrored);
 
 std::vector<std::string> symbolNames();
 

@@ -431,6 +431,8 @@ private:
             for (int attempt = 0; attempt < copyAttempts && !isSteady; ++attempt) {
                 if (::fstat(from.get(), &before) != 0)
                     throw Unreadable();
+                if (attempt > 0 && ::ftruncate(to.get(), 0) != 0)
+                    failAtTarget("write");
                 copyContentsOfFile(from.get(), to.get(), before.st_size);
                 if (::fstat(from.get(), &after) != 0)
                     throw Unreadable();
@@ -459,23 +461,22 @@ private:
     void copyContentsOfFile(int from, int to, off_t size)
     {
         requireSpace(static_cast<std::uint64_t>(size));
-        if (::ftruncate(to, 0) != 0)
-            failAtTarget("write");
-        if (::ioctl(to, FICLONE, from) == 0)
+        if (canClone_ && ::ioctl(to, FICLONE, from) == 0)
             return;
-        if (::ftruncate(to, size) != 0)
-            failAtTarget("write");
+        canClone_ = false;
         // Holes stay holes.
         off_t position = 0;
         while (position < size) {
             const off_t start = ::lseek(from, position, SEEK_DATA);
             if (start < 0 && errno == ENXIO)
-                return;
+                break;
             position = std::max<off_t>(start, position);
             const off_t end = start < 0 ? size : ::lseek(from, position, SEEK_HOLE);
             copyRange(from, to, position, std::min(end < 0 ? size : end, size));
             position = end < 0 ? size : end;
         }
+        if (position < size && ::ftruncate(to, size) != 0)
+            failAtTarget("write");
     }
 
     void copyRange(int from, int to, off_t position, off_t end)
@@ -538,6 +539,7 @@ private:
     std::vector<char> block_;
     std::uint64_t bytesSinceCheck_ = 0;
     bool hasCheckedSpace_ = false;
+    bool canClone_ = true; // until the file system says otherwise
 };
 
 void removeContents(int folder)

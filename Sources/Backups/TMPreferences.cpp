@@ -3,8 +3,8 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
-#include "Platform/Foundation/PropertyList.h"
 #include "Sources/Backups/BackupDate.h"
+#include "Sources/Backups/PropertyValues.h"
 
 #include <algorithm>
 #include <optional>
@@ -14,6 +14,7 @@ namespace corvane::TMPreferences {
 
 namespace {
 
+using namespace propertyValues;
 using platform::PropertyList;
 using platform::Time;
 
@@ -25,36 +26,19 @@ PropertyList parseDictionary(std::string_view bytes)
     return list;
 }
 
-std::optional<std::string> text(const PropertyList* value)
-{
-    return value && value->text() ? std::optional(*value->text()) : std::nullopt;
-}
-
-std::optional<bool> truth(const PropertyList* value)
-{
-    const std::optional<double> number = value ? value->number() : std::nullopt;
-    return number ? std::optional(*number != 0) : std::nullopt;
-}
-
 /// A date, or a text that holds one.
-std::optional<Time> date(const PropertyList* value, const platform::Calendar& calendar)
+std::optional<Time> dateOrText(const PropertyList* value, const platform::Calendar& calendar)
 {
-    if (!value)
-        return std::nullopt;
-    return value->text() ? TMUtil::backupDate(*value->text(), calendar) : value->date();
-}
-
-platform::PropertyArray elements(const PropertyList* value)
-{
-    return value && value->array() ? *value->array() : platform::PropertyArray();
+    const std::optional<std::string> written = text(value);
+    return written ? TMUtil::backupDate(*written, calendar) : date(value);
 }
 
 std::vector<Time> sortedDates(const PropertyList* value)
 {
     std::vector<Time> dates;
     for (const PropertyList& element : elements(value))
-        if (const std::optional<Time> date = element.date())
-            dates.push_back(*date);
+        if (const std::optional<Time> found = date(&element))
+            dates.push_back(*found);
     std::ranges::sort(dates);
     return dates;
 }
@@ -65,8 +49,8 @@ TMDestination readDestination(std::string id, const PropertyList& source, const 
     destination.id = std::move(id);
     destination.volumeName = text(source["LastKnownVolumeName"]);
     destination.backupDates = sortedDates(source["SnapshotDates"]);
-    destination.lastActivity = date(source["LastBackupActivity"], calendar);
-    destination.referenceLocalSnapshotDate = date(source["ReferenceLocalSnapshotDate"], calendar);
+    destination.lastActivity = dateOrText(source["LastBackupActivity"], calendar);
+    destination.referenceLocalSnapshotDate = dateOrText(source["ReferenceLocalSnapshotDate"], calendar);
     destination.attemptDates = sortedDates(source["AttemptDates"]);
     destination.networkURL = text(source["NetworkURL"]);
     for (const PropertyList& element : elements(source["DestinationUUIDs"]))
@@ -105,7 +89,7 @@ std::vector<TMDestination> parse(std::string_view bytes, const platform::Calenda
             continue;
         TMDestination destination = readDestination(std::move(*id), source, calendar);
         if (!destination.lastActivity && (sources.size() == 1 || destination.id == lastID))
-            destination.lastActivity = date(preferences["LastBackupActivity"], calendar);
+            destination.lastActivity = dateOrText(preferences["LastBackupActivity"], calendar);
         if (destination.networkURL)
             destination.diskImageVolumeName = text(preferences["LocalizedDiskImageVolumeName"]);
         destinations.push_back(std::move(destination));
@@ -119,8 +103,7 @@ TMSchedule parseSchedule(std::string_view bytes)
     TMSchedule schedule;
     schedule.automatic = truth(preferences["AutoBackup"]);
     schedule.requiresACPower = truth(preferences["RequiresACPower"]);
-    if (const PropertyList* interval = preferences["AutoBackupInterval"])
-        schedule.interval = interval->number();
+    schedule.interval = number(preferences["AutoBackupInterval"]);
     if (schedule.interval && !(*schedule.interval > 0))
         schedule.interval = std::nullopt;
     return schedule;

@@ -75,6 +75,14 @@ std::string run(ReadOnlyVerb verb, const std::vector<std::string>& arguments, do
     return std::move(result->output);
 }
 
+platform::PropertyList parseDictionary(ReadOnlyVerb verb, std::string_view output)
+{
+    platform::PropertyList list = platform::PropertyList::parse(output);
+    if (!list.dictionary())
+        throw ParseError(verb, "top level is not a dictionary");
+    return list;
+}
+
 std::optional<ProcessResult> runProcess(
     const std::string& executable, const std::vector<std::string>& arguments, double timeout)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Process.h"
+#include "Platform/Foundation/PropertyList.h"
 #include "Sources/Base/CaseNames.h"
 
 #include <cstdint>
@@ -91,6 +92,10 @@ void checkScope(ReadOnlyVerb verb, const std::vector<std::string>& arguments);
 /// What "tmutil VERB ARGUMENT…" prints. Blocks until it has an answer. Throws the errors above, or
 /// `platform::SystemError` where the tool can't be started.
 std::string run(ReadOnlyVerb verb, const std::vector<std::string>& arguments, double timeout = defaultTimeout);
+
+/// The property list that the verb printed. Throws `ParseError` where it is no dictionary, and
+/// `platform::PropertyListError`.
+platform::PropertyList parseDictionary(ReadOnlyVerb verb, std::string_view output);
 
 /// Runs any tool, found at its real place (`platform::machine::path`): its result, whatever its exit code, or nothing
 /// where it overran. Throws `OutputUnfinished` and `platform::SystemError`. Blocks for at most `timeout` + 5 s.

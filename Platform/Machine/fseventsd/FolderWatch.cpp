@@ -17,6 +17,7 @@ namespace platform::fseventsd {
 namespace {
 
 constexpr std::size_t bufferSize = 256 << 10;
+constexpr int gatherMilliseconds = 2; // the kernel's queue takes 16,384 reports
 constexpr std::size_t mostWaitingBytes = 1 << 30;
 
 constexpr std::uint64_t contentChanges =
@@ -107,6 +108,8 @@ void FolderWatch::read()
     pollfd waiting[] = {{group_.get(), POLLIN, 0}, {wake_.get(), POLLIN, 0}};
     while (true) {
         ::poll(waiting, 2, -1);
+        // A moment later more has come, and the kernel has joined what belongs together; whoever asks need not wait.
+        ::poll(&waiting[1], 1, gatherMilliseconds);
         eventfd_t count = 0;
         ::eventfd_read(wake_.get(), &count);
         std::uint64_t marksWanted = 0;

@@ -72,11 +72,20 @@ Descriptor endingSignals()
     return Descriptor(::signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK));
 }
 
+/// For people who look for the service.
+void noteProcess(const Descriptor& lock)
+{
+    const std::string number = concat(::getpid(), "\n");
+    if (::ftruncate(lock.get(), 0) != 0 || ::pwrite(lock.get(), number.data(), number.size(), 0) < 0)
+        throw SystemError(errno, "cannot write the event service's lock");
+}
+
 /// Runs in the child; says through `starter` that it can be reached, or why not.
-int serve(const events::ServiceAddress& address, Descriptor starter)
+int serve(const events::ServiceAddress& address, const Descriptor& lock, Descriptor starter)
 {
     const Log log("fseventsd");
     try {
+        noteProcess(lock);
         fseventsd::Service service(address.folder(), address.volume, address.machineRoot, endingSignals());
         detach(address.folder());
         starter.close();
@@ -114,7 +123,7 @@ int main()
             throw SystemError(errno, "cannot start the event service");
         if (child == 0) {
             hearing.close();
-            return serve(address, std::move(saying));
+            return serve(address, lock, std::move(saying));
         }
         saying.close();
         char reason[4096];

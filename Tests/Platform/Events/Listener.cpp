@@ -20,23 +20,11 @@ void touch(const std::string& path)
 
 int servicePID(const TestMachine& machine)
 {
-    for (const std::string& process : files::contents("/proc")) {
-        std::int64_t number = 0;
-        if (!parseNumber(process, number))
-            continue;
-        const std::string inProc = concat("/proc/", process);
-        try {
-            // The one that only starts the service has the same name, but no session of its own.
-            const bool isService = paths::lastComponent(files::linkTarget(inProc + "/exe")) == "fseventsd" &&
-                                   ::getsid(static_cast<pid_t>(number)) == number;
-            const std::string environment = files::read(inProc + "/environ");
-            if (isService && environment.find(machine.root()) != std::string::npos)
-                return static_cast<int>(number);
-        } catch (const SystemError&) {
-            continue; // it has ended meanwhile
-        }
-    }
-    return 0;
+    std::int64_t number = 0;
+    const bool isNoted = parseNumber(trimmed(files::read(paths::append(machine.serviceFolder(), "lock"))), number);
+    char program[16];
+    const bool runs = ::readlink(concat("/proc/", number, "/exe").c_str(), program, sizeof program) > 0;
+    return isNoted && runs ? static_cast<int>(number) : 0;
 }
 
 Listener::Listener(StreamOptions options)

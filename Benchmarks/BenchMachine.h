@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Platform/Events/EventService.h"
+#include "Platform/Events/EventStream.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Threads/Semaphore.h"
+#include "Platform/Threads/SerialQueue.h"
+
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+namespace measure {
+
+/// A machine of a benchmark's own, with a data volume that is removed at the end.
+class BenchMachine {
+public:
+    BenchMachine() : folder_(platform::paths::append(platform::folders::temporary(), "quillmere-bench-XXXXXX"))
+    {
+        if (!::mkdtemp(folder_.data()))
+            std::exit(1);
+        folder_ = platform::paths::real(folder_).value();
+        platform::files::createFolders(data());
+        ::setenv("CORVANE_SYSTEM_ROOT", platform::paths::append(folder_, "machine").c_str(), 1);
+        ::setenv("CORVANE_DATA_VOLUME", data().c_str(), 1);
+    }
+    ~BenchMachine()
+    {
+        platform::events::service::stop();
+        platform::files::remove(folder_);
+    }
+    BenchMachine(const BenchMachine&) = delete;
+    BenchMachine& operator=(const BenchMachine&) = delete;
+
+    std::string data() const { return platform::paths::append(folder_, "data"); }
+    std::string serviceFolder() const { return platform::paths::append(folder_, "machine/.fseventsd"); }
+
+private:
+    std::string folder_;
+};
+
+/// All that the history holds after an ID goes through `handler`, on a queue; returns when it is done.
+inline void replay(std::uint64_t since, const platform::events::EventStream::Handler& handler)
+{
+    platform::Semaphore done;
+    platform::SerialQueue queue("replay");
+    const auto stream = platform::events::EventStream::create(
+        {.paths = {"/"}, .since = since}, [&](const std::vector<platform::events::Entry>& entries) {
+            handler(entries);
+            if (entries.back().flags & platform::events::historyDone)
+                done.signal();
+        });
+    if (!stream || !stream->start(queue))
+        std::exit(1);
+    done.wait();
+    stream->stop();
+}
+
+} // namespace measure
