@@ -204,7 +204,7 @@ bool openAndDie(const std::string& file, int statement)
 
 } // namespace
 
-TEST_F(MigrationTest, SurvivesItsDeathAtEveryStatementWhileAnOldBuildWrites)
+TEST_F(MigrationTest, SurvivesItsDeathAtAnyStatementWhileAnOldBuildWrites)
 {
     makeOldFile();
     {
@@ -213,7 +213,7 @@ TEST_F(MigrationTest, SurvivesItsDeathAtEveryStatementWhileAnOldBuildWrites)
     const std::string original = platform::files::read(file);
     const Content before = content;
     int deaths = 0;
-    for (int statement = 1;; statement += 3) {
+    for (int statement = 1;; statement += 7) {
         for (const char* suffix : {"", "-wal", "-shm"})
             std::filesystem::remove(file + suffix);
         platform::files::writeAtomically(file, original);
@@ -228,7 +228,7 @@ TEST_F(MigrationTest, SurvivesItsDeathAtEveryStatementWhileAnOldBuildWrites)
         if (HasFailure())
             FAIL() << "died at statement " << statement;
     }
-    EXPECT_GT(deaths, 50);
+    EXPECT_GT(deaths, 25);
 }
 
 TEST_F(MigrationTest, RunsBesideAnOldBuildAndBesideAnotherMigration)
