@@ -31,6 +31,11 @@ public:
 
     /// What the event service lost for good, as far as it concerns this event store (nothing: any). Never fails.
     virtual std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) = 0;
+    /// The same for whoever decides by them: throws where they can't be read.
+    virtual std::vector<EventRange> checkedHoles(const std::optional<std::string>& storeUUID)
+    {
+        return holes(storeUUID);
+    }
 
     /// The events above `lowerExclusive` for as long as this event store's coverage of the path has no gap; nothing
     /// where it does not even begin there. Events and head fit each other, whatever is pruned meanwhile.

@@ -47,7 +47,7 @@ void EventTimeline::add(const std::vector<ChangeEvent>& events, std::uint64_t lo
         if (lowerExclusive < event.eventID && event.eventID <= head_)
             sorted_.emplace_back(event, number(event.path));
     }
-    if (!std::is_sorted(sorted_.begin() + first, sorted_.end(), {}, &Event::eventID))
+    if (!std::ranges::is_sorted(sorted_.begin() + first, sorted_.end(), {}, &Event::eventID))
         std::ranges::stable_sort(sorted_.begin() + first, sorted_.end(), {}, &Event::eventID);
 
     for (std::uint32_t place = first; place < sorted_.size(); ++place) {
@@ -154,7 +154,8 @@ bool EventTimeline::anyFolder(std::string_view path, const Condition& condition)
 
 std::vector<std::uint32_t>::const_iterator EventTimeline::firstAbove(const Path& path, std::uint64_t id) const
 {
-    return std::ranges::upper_bound(path.events, id, {}, [this](std::uint32_t place) { return sorted_[place].eventID; });
+    return std::ranges::upper_bound(
+        path.events, id, {}, [this](std::uint32_t place) { return sorted_[place].eventID; });
 }
 
 } // namespace corvane

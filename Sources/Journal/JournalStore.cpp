@@ -167,8 +167,13 @@ std::vector<JournalCoverage> JournalStore::coverageRows(const Guard& guard)
 
 std::vector<EventRange> JournalStore::holes(const std::optional<std::string>& storeUUID)
 {
+    return orNothing([&] { return checkedHoles(storeUUID); });
+}
+
+std::vector<EventRange> JournalStore::checkedHoles(const std::optional<std::string>& storeUUID)
+{
     const Guard guard = lock();
-    return orNothing([&] { return holesInWindow(guard, storeUUID, {0, EventRange::open}); });
+    return holesInWindow(guard, storeUUID, {0, EventRange::open});
 }
 
 std::vector<EventRange> JournalStore::holesInWindow(

@@ -167,6 +167,7 @@ public:
     /// The holes of an event store and those of no store (without a store: all), by their lower ends; an open one ends
     /// at `EventRange::open`. None on failure.
     std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) override;
+    std::vector<EventRange> checkedHoles(const std::optional<std::string>& storeUUID) override;
     static std::vector<EventRange> holesInWindow(
         const Guard& guard, const std::optional<std::string>& storeUUID, const EventRange& window);
 

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Sources/Backups/BackupContents.h"
+#include "Sources/Backups/BackupPoint.h"
+#include "Sources/Backups/ChangeEvent.h"
+#include "Sources/Backups/CompareEntry.h"
+#include "Sources/Backups/ExclusionChecker.h"
+#include "Sources/Backups/FileSystemProbe.h"
+#include "Sources/Index/ChangeEntry.h"
+#include "Sources/Index/ChangeSetRecord.h"
+#include "Sources/Indexer/EventTimeline.h"
+#include "Sources/Indexer/KnownStates.h"
+#include "Sources/Indexer/PathSets.h"
+#include "Sources/Journal/SelfExclusion.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// Finds out what a backup holds that the one before it did not, from the events between the two, and from what this
+/// computer and the backups can still tell. It keeps nothing between two builds.
+///
+/// Lists of entries are in the order of their paths' bytes; a path occurs once.
+struct ChangeSetBuilder {
+    std::shared_ptr<FileSystemProbe> fs;
+    std::shared_ptr<BackupContents> backupContents; // may be missing
+    std::shared_ptr<ExclusionChecker> exclusions;   // may be missing
+    std::int64_t rescanBudget = 50'000;             // so many listed items are looked at in one build
+    SelfExclusion selfExclusion;
+    std::int64_t contentsBatchLimit = 100'000; // so many paths are looked up in one backup
+
+    struct Result {
+        std::vector<ChangeEntry> entries;
+        ChangeSetRecord::Rescan rescan = ChangeSetRecord::Rescan::none;
+        std::int64_t transient = 0; // came and went between the two backups
+        std::int64_t excluded = 0;
+        std::int64_t raced = 0;            // changed again while the set was built
+        std::vector<ChangeEvent> caughtUp; // events that happened meanwhile
+
+        /// For the set's note; nothing where nothing was left out.
+        std::optional<std::string> summary() const;
+
+        friend bool operator==(const Result&, const Result&) = default;
+    };
+
+    /// The events that happened since the timeline's head; nothing where some may be missing. It may throw.
+    using CatchUpSource = std::function<std::optional<std::vector<ChangeEvent>>()>;
+
+    /// What changed below `scope` between the two backups. The timeline covers the time between them; `known` is what
+    /// the sets before this one tell. Throws what `catchUp` or the exclusion checker throws.
+    Result build(const std::string& scope, const BackupPoint& older, const BackupPoint& newer,
+        const EventTimeline& timeline, const KnownStates& known, bool newerIsNewest,
+        const CatchUpSource& catchUp = nullptr) const;
+
+    /// Whether programs give such names to files that only exist while a document is saved.
+    static bool isTemporaryName(const std::string& name);
+
+    // MARK: Rules for entries
+
+    struct Classification {
+        ChangeEntry::Change change;
+        bool certain;
+
+        friend bool operator==(const Classification&, const Classification&) = default;
+    };
+    /// The change between two states, of which either may be unknown; nothing for an item that neither backup has. What
+    /// was only found by listing its folder has changed in its contents.
+    static std::optional<Classification> classifyChange(std::optional<ItemState> older, std::optional<ItemState> newer,
+        ChangeEvent::Kind kinds, bool listedOnly = false);
+
+    /// One set from two consecutive ones.
+    static std::vector<ChangeEntry> mergeEntries(
+        const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries);
+
+    /// What folding has met so far. Whoever folds a list in pieces keeps one for all of them.
+    struct CollapseState {
+        PathSet packages; // what lies in them is left out
+        PathSet folders;  // added or removed as a whole; what lies in them is marked
+    };
+    /// The entry as it stands in a folded list; nothing where it is left out. Entries come in order.
+    static std::optional<ChangeEntry> collapseFolderEntry(ChangeEntry entry, CollapseState& state);
+    static std::vector<ChangeEntry> collapseFolders(std::vector<ChangeEntry> entries, PathSet packages);
+
+    /// Without what lies in packages and in folders that are one entry.
+    static std::vector<ChangeEntry> dropInsideUnits(std::vector<ChangeEntry> entries);
+
+    /// The entries of the backup service's own comparison of two backups.
+    static std::vector<ChangeEntry> entriesFromCompare(const std::vector<CompareEntry>& items, const BackupPoint& older,
+        const BackupPoint& newer, BackupContents* contents);
+};
+
+} // namespace corvane
