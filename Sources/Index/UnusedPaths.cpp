@@ -4,7 +4,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <vector>
+#include <functional>
+#include <set>
 
 namespace corvane {
 
@@ -16,20 +17,28 @@ std::int64_t UnusedPaths::collectRound(std::int64_t batch, double budget)
 {
     const Moment::time_point end =
         Moment::now() + std::chrono::duration_cast<Moment::duration>(std::chrono::duration<double>(budget));
-    // A path has a higher ID than its folder: a folder and its contents go in one round.
-    std::vector<PathTree::ID> candidates;
+    // A path has a higher ID than its folder: a folder's turn comes after that of all its contents.
+    std::set<PathTree::ID, std::greater<>> candidates;
     {
         platform::Query rows = database_.query("SELECT id FROM paths_gc ORDER BY id DESC LIMIT ?1");
         for (rows.with(std::max<std::int64_t>(batch, 1)); rows.step();)
-            candidates.push_back(rows.integer(0));
+            candidates.insert(rows.integer(0));
     }
     const bool hasNames = PathNames::exist(database_);
     std::int64_t removed = 0;
-    for (std::size_t index = 0; index < candidates.size(); ++index) {
-        if (index != 0 && index % 256 == 0 && Moment::now() > end)
+    for (std::int64_t seen = 1; !candidates.empty(); ++seen) {
+        const PathTree::ID id = *candidates.begin();
+        candidates.erase(candidates.begin());
+        if (const std::optional<PathTree::ID> folder = remove(id, hasNames)) {
+            ++removed;
+            if (*folder != 0)
+                candidates.insert(*folder);
+        }
+        if (seen % 256 == 0 && Moment::now() > end)
             break;
-        removed += remove(candidates[index], hasNames) ? 1 : 0;
     }
+    for (const PathTree::ID id : candidates)
+        database_.query("INSERT OR IGNORE INTO paths_gc(id) VALUES (?1)").with(id).run();
     if (removed > 0) {
         // Other connections may remember the IDs, which can be given out again.
         database_.execute("INSERT INTO index_meta(key, value) VALUES ('paths_generation', '1') "
@@ -39,7 +48,8 @@ std::int64_t UnusedPaths::collectRound(std::int64_t batch, double budget)
     return removed;
 }
 
-bool UnusedPaths::remove(PathTree::ID id, bool hasNames)
+/// The path's folder, if nothing uses the path and it is gone now.
+std::optional<PathTree::ID> UnusedPaths::remove(PathTree::ID id, bool hasNames)
 {
     std::optional<PathTree::ID> folder;
     {
@@ -47,8 +57,7 @@ bool UnusedPaths::remove(PathTree::ID id, bool hasNames)
             database_.query("DELETE FROM paths WHERE id = ?1 "
                             "AND NOT EXISTS (SELECT 1 FROM change_entries WHERE path_id = ?1) "
                             "AND NOT EXISTS (SELECT 1 FROM change_entries WHERE moved_from_id = ?1) "
-                            "AND NOT EXISTS (SELECT 1 FROM paths c WHERE c.parent = ?1) "
-                            "RETURNING parent");
+                            "AND NOT EXISTS (SELECT 1 FROM paths c WHERE c.parent = ?1) RETURNING parent");
         removal.with(id);
         while (removal.step())
             folder = removal.integer(0);
@@ -56,9 +65,7 @@ bool UnusedPaths::remove(PathTree::ID id, bool hasNames)
     if (folder && hasNames)
         database_.query("DELETE FROM path_names WHERE rowid = ?1").with(id).run();
     database_.query("DELETE FROM paths_gc WHERE id = ?1").with(id).run();
-    if (folder.value_or(0) != 0)
-        database_.query("INSERT OR IGNORE INTO paths_gc(id) VALUES (?1)").with(*folder).run();
-    return folder.has_value();
+    return folder;
 }
 
 } // namespace corvane

@@ -4,6 +4,7 @@
 #include "Sources/Base/PathTree.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace corvane {
 
@@ -14,12 +15,12 @@ public:
     UnusedPaths(platform::Database& database, PathTree& tree) : database_(database), tree_(tree) {}
 
     bool hasCandidates();
-    /// Looks at up to `batch` candidates, for about `budget` seconds, and removes those that nothing uses; how many.
-    /// Runs in a write transaction. A removed path's folder becomes a candidate.
+    /// Takes up to `batch` candidates, for about `budget` seconds, and removes those that nothing uses, with the
+    /// folders that are left without contents; how many. Runs in a write transaction.
     std::int64_t collectRound(std::int64_t batch, double budget);
 
 private:
-    bool remove(PathTree::ID id, bool hasNames);
+    std::optional<PathTree::ID> remove(PathTree::ID id, bool hasNames);
 
     platform::Database& database_;
     PathTree& tree_;
