@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Platform/Language/Calendar.h"
+#include "Sources/Backups/BackupPoint.h"
+#include "Sources/Backups/MergedBackupList.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// Where Time Machine mounts backups: "/Volumes/.timemachine/VOLUME/DATE.backup" is a mount point, and the folder of
+/// the same name in it holds the backup. What can't be read is not mounted.
+struct MountedBackups {
+    /// "/Volumes/.timemachine", where that really is.
+    static std::string root();
+
+    static bool isMountPoint(const std::string& path);
+    static bool isMounted(const BackupPoint& backup);
+
+    /// "2024-03-05-141502", as backups are named after the date.
+    static std::string folderName(
+        platform::Time date, const platform::Calendar& calendar = platform::Calendar::current());
+
+    /// All that are mounted below `root`. For `preferredStoreUUID` see `BackupPoint::read`.
+    static std::vector<BackupPoint> scan(const std::string& root, const std::optional<std::string>& preferredStoreUUID);
+
+    /// Each of the listed backups as a point: the mounted backup of that date where there is one, else a point that has
+    /// only a name, a date, a destination, and a root at which nothing is ever mounted.
+    static std::vector<BackupPoint> points(const std::vector<MergedBackupList::Point>& listed,
+        const std::vector<BackupPoint>& mounted, const platform::Calendar& calendar);
+};
+
+} // namespace corvane

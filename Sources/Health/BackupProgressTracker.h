@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Sources/Backups/TMStatus.h"
+#include "Sources/Health/BackupStall.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace corvane {
+
+/// Tells from one status after the other whether a running backup gets on. Time counts as standing still only between
+/// statuses that follow each other closely: while the computer sleeps, no backup stalls.
+class BackupProgressTracker {
+public:
+    /// In seconds.
+    struct Thresholds {
+        double copying = 7200;      // without progress for so long is a stall while files are copied
+        double otherPhases = 21600; // the same for everything else
+        double maxGap = 600;        // between two statuses, and from the last one to a verdict
+
+        friend bool operator==(const Thresholds&, const Thresholds&) = default;
+    };
+
+    /// What stays the same while a backup stands still.
+    struct Fingerprint {
+        std::optional<std::string> phase;
+        std::optional<std::string> destinationID;
+        std::optional<double> percent;
+        std::optional<std::int64_t> bytes;
+        std::optional<std::int64_t> files;
+
+        friend bool operator==(const Fingerprint&, const Fingerprint&) = default;
+    };
+
+    BackupProgressTracker() = default;
+    explicit BackupProgressTracker(const Thresholds& thresholds) : thresholds_(thresholds) {}
+
+    /// Statuses come in the order in which they were read.
+    void observe(const TMStatus& status, platform::Time readAt);
+
+    /// Nothing while the backup gets on, or while too little is known.
+    std::optional<BackupStall> stall(platform::Time now) const;
+
+    friend bool operator==(const BackupProgressTracker&, const BackupProgressTracker&) = default;
+
+private:
+    Thresholds thresholds_;
+    std::optional<Fingerprint> current_; // nothing: no backup runs
+    platform::Time changedAt_;           // these three belong to `current_`
+    double unchangedFor_ = 0;
+    platform::Time lastSeen_;
+};
+
+} // namespace corvane

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+
+#include <optional>
+#include <string>
+
+namespace corvane {
+
+/// A backup that runs without getting on.
+struct BackupStall {
+    platform::Time since; // when its progress last changed
+    std::optional<std::string> phase;
+    std::optional<std::string> destinationID;
+    std::optional<double> stalledFor; // seconds
+
+    friend bool operator==(const BackupStall&, const BackupStall&) = default;
+};
+
+} // namespace corvane
