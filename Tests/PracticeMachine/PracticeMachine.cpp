@@ -67,6 +67,10 @@ PracticeMachine::~PracticeMachine()
 {
     try {
         events::service::stop(); // some program may have started it
+        for (const disks::MountEntry& mount : disks::mounts()) { // a failed test may have left snapshots mounted
+            if (paths::isInside(mount.point, folder_))
+                ::umount2(mount.point.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW);
+        }
         for (const std::string& disk : smallDisks_)
             ::umount2(disk.c_str(), MNT_DETACH);
         timemachine::removeTree(folder_);

@@ -100,6 +100,17 @@ TEST(SnapshotMount, IsAFolderOfLinksWhereNothingCanBeMounted)
     asOrdinaryUser([] { mountReadAndUnmount(false); });
 }
 
+TEST(SnapshotMount, EndsWithThePracticeMachine)
+{
+    std::string point;
+    {
+        Scene scene;
+        point = scene.point;
+        ASSERT_EQ(scene.mount(scene.snapshot.name, point).exitCode, 0);
+    }
+    EXPECT_FALSE(files::exists(point));
+}
+
 TEST(SnapshotMount, TellsWhatIsWrong)
 {
     Scene scene;
