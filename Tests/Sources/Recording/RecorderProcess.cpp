@@ -63,8 +63,11 @@ std::optional<double> RecorderProcess::stop()
 {
     input_.close();
     double seconds = 0;
-    const std::optional<std::string> line = readLine(30);
-    return line && platform::parseNumber(*line, seconds) ? std::optional(seconds) : std::nullopt;
+    while (const std::optional<std::string> line = readLine(30)) { // it may still say that it records
+        if (platform::parseNumber(*line, seconds))
+            return seconds;
+    }
+    return std::nullopt;
 }
 
 void RecorderProcess::kill()

@@ -49,27 +49,32 @@ protected:
 
     Events recorded() const
     {
-        Events events;
-        for (const ChangeEvent& event : JournalStore::openReadOnly(store_)->events("/", start_, EventRange::open))
-            events.emplace(std::pair(event.eventID, event.path), event.kind);
-        return events;
+        return changesIn(JournalStore::openReadOnly(store_)->events("/", start_, EventRange::open));
     }
 
     Events history() const
     {
         const SelfExclusion own = SelfExclusion::forStore(store_);
-        Events events;
-        const auto done = source_.replay(
+        std::vector<ChangeEvent> events;
+        EXPECT_TRUE(source_.replay(
             {machine_.data()}, start_,
             [&](const std::vector<ChangeEvent>& batch) {
-                for (const ChangeEvent& event : batch) {
-                    if (!own.covers(event.path))
-                        events.emplace(std::pair(event.eventID, event.path), event.kind);
-                }
+                std::ranges::copy_if(batch, std::back_inserter(events),
+                    [&](const ChangeEvent& event) { return !own.covers(event.path); });
             },
-            [](const auto&) {}, 60);
-        EXPECT_TRUE(done);
-        return events;
+            [](const auto&) {}, 60));
+        return changesIn(events);
+    }
+
+    /// Without what a stream says of its own losses.
+    static Events changesIn(const std::vector<ChangeEvent>& events)
+    {
+        Events changes;
+        for (const ChangeEvent& event : events) {
+            if (!containsAny(event.kind, ChangeEvent::Kind::mustScan))
+                changes.emplace(std::pair(event.eventID, event.path), event.kind);
+        }
+        return changes;
     }
 
     /// What the journal does not claim to hold up to `end`.
@@ -81,8 +86,8 @@ protected:
         return left;
     }
 
-    /// Lets a last recorder fill what is left. Afterwards every change up to now is in the journal, as the history has
-    /// it, or in a hole. Answers the holes.
+    /// Lets a last recorder fill what is left. Afterwards every change up to now is in the journal, just as the history
+    /// has it, or in a hole or gap that the journal knows of. Answers those.
     std::vector<EventRange> finish() const
     {
         RecorderProcess last(store_, start_);
@@ -93,8 +98,11 @@ protected:
 
         const std::vector<EventRange> holes = missing(end);
         std::vector<EventRange> unexplained = holes;
-        for (const EventRange& hole : JournalStore::openReadOnly(store_)->holes(std::nullopt))
-            unexplained = subtractRange(unexplained, hole);
+        const RecordingState state = JournalStore::openReadOnly(store_)->recordingState();
+        for (const auto& known : {state.holes, state.gaps}) {
+            for (const EventRange& range : known)
+                unexplained = subtractRange(unexplained, range);
+        }
         EXPECT_THAT(unexplained, IsEmpty());
 
         Events expected = history();

@@ -26,7 +26,6 @@ RecorderConfiguration configuration()
         .checkpointInterval = 0.3,
         .dropSettleDelay = 0.1,
         .gapRetryDelay = 0.2,
-        .gapAttempts = 1000,
         .restartDelay = 0.2};
 }
 
