@@ -16,6 +16,7 @@ struct ClipValues {
 
 class ClipNode final : public NodeWith<ClipNode, WrapperNode, ClipValues> {
 public:
+    bool clipsChildren() const override { return true; }
     Node* hit(Point point) override
     {
         return Rect{0, 0, frame().width, frame().height}.contains(point) ? WrapperNode::hit(point) : nullptr;

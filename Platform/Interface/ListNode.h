@@ -42,6 +42,8 @@ public:
     std::vector<Node*> children() const override;
     std::optional<Axis> stackAxis() const override { return std::nullopt; }
     bool isLayoutBoundary() const override { return true; }
+    bool clipsChildren() const override { return true; }
+    bool wantsFirstFocus() const override { return true; }
 
     Node* hit(Point point) override;
     bool takesPointer() const override { return true; }

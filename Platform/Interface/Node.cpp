@@ -187,8 +187,8 @@ void Node::setConcealed(bool isConcealed)
 Rect Node::frameInScene() const
 {
     Rect frame = frame_;
-    for (const Node* node = parent_; node; node = node->parent_)
-        frame = frame.moved(node->frame_.origin());
+    for (const Node* node = this; node->parent_ && !node->isPresentation(); node = node->parent_)
+        frame = frame.moved(node->parent_->frame_.origin());
     return frame;
 }
 

@@ -75,10 +75,15 @@ public:
     bool isConcealed() const { return isConcealed_; }
     const Rect& frame() const { return frame_; } // in the parent
     Rect frameInScene() const;
+    /// Lies over the scene instead of in its parent.
+    virtual bool isPresentation() const { return false; }
     virtual double layoutPriority() const { return 0; }
     /// The direction of the stack around a spacer or divider.
     virtual std::optional<Axis> stackAxis() const { return parent_ ? parent_->stackAxis() : std::nullopt; }
 
+    /// For what isn't painted with the rest: the scene says when places may have changed.
+    virtual void followPlace() {}
+    virtual bool clipsChildren() const { return false; }
     /// Whether nothing outside depends on how large the content is: a change inside then stays inside.
     virtual bool isLayoutBoundary() const { return false; }
     /// Places the children anew, where only that has changed.
@@ -114,6 +119,8 @@ public:
     /// Pressed from anywhere in the window, while nothing nearer to the focus took it.
     virtual bool shortcutPressed(const KeyPress&) { return false; }
     virtual bool takesFocus() const { return false; }
+    /// Gets the focus when its window or sheet opens.
+    virtual bool wantsFirstFocus() const { return false; }
     virtual void focusChanged(bool /*hasFocus*/) {}
 
     virtual SpeechItems speech();

@@ -1,8 +1,11 @@
 #include "Platform/Interface/Scene.h"
 
 #include "Platform/Foundation/Time.h"
+#include "Platform/Interface/Painting.h"
+#include "Platform/Interface/Presentation.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace platform::ui {
 namespace {
@@ -69,6 +72,8 @@ void Scene::refresh()
     }
     if (!isSettled())
         requestRefresh();
+    for (Node* node : std::vector<Node*>(followers_))
+        node->followPlace();
     if (pointer_ && !pressed_)
         setHovered(pathTo(*pointer_));
 }
@@ -77,8 +82,18 @@ bool Scene::isSettled() const { return builds_.empty() && !needsLayout_ && rearr
 
 void Scene::layOut()
 {
-    if (std::exchange(needsLayout_, false))
+    if (std::exchange(needsLayout_, false)) {
         root_->place({0, 0}, offered_);
+        for (PresentationNode* card : presented_) {
+            constexpr double margin = 24;
+            const Size room = root_->frame().size();
+            const Proposal offered{room.width - 2 * margin, room.height - 2 * margin};
+            const Size size = card->measure(offered).size;
+            card->place({std::round((room.width - size.width) / 2),
+                            std::round(std::max(0.0, (room.height - size.height) * 0.4))},
+                offered);
+        }
+    }
     while (!rearranged_.empty()) {
         Node* const node = rearranged_.back();
         rearranged_.pop_back();
@@ -123,13 +138,73 @@ void Scene::paint(QPainter& painter, Rect exposed)
         return;
     Painting painting{painter, exposed, environment_->scale};
     root_->paint(painting, {});
+    for (PresentationNode* card : presented_) {
+        fillRect(painting, exposed, Color::black.opacity(0.14).in(environment_->colorScheme));
+        card->paint(painting, card->frame().origin());
+    }
+}
+
+std::vector<Node*> Scene::layers() const
+{
+    std::vector<Node*> layers;
+    if (root_)
+        layers.push_back(root_.get());
+    layers.insert(layers.end(), presented_.begin(), presented_.end());
+    return layers;
+}
+
+Node* Scene::frontLayer() const { return presented_.empty() ? root_.get() : presented_.back(); }
+
+namespace {
+
+Node* firstFocus(Node& node)
+{
+    if (node.isConcealed())
+        return nullptr;
+    if (node.takesFocus() && node.wantsFirstFocus())
+        return &node;
+    for (Node* child : node.children())
+        if (Node* found = firstFocus(*child))
+            return found;
+    return nullptr;
+}
+
+} // namespace
+
+void Scene::focusFirst()
+{
+    if (Node* const layer = frontLayer())
+        setFocus(firstFocus(*layer));
+}
+
+void Scene::present(PresentationNode& card)
+{
+    presented_.push_back(&card);
+    setFocus(nullptr);
+    afterRefresh([this, &card] {
+        if (!presented_.empty() && presented_.back() == &card && !focus_)
+            focusFirst();
+    });
+    damage({0, 0, infinity, infinity});
+    layoutChanged();
+}
+
+void Scene::withdraw(PresentationNode& card)
+{
+    std::erase(presented_, &card);
+    damage({0, 0, infinity, infinity});
+    requestRefresh();
 }
 
 std::vector<Node*> Scene::pathTo(Point position)
 {
     std::vector<Node*> path;
-    for (Node* node = root_ ? root_->hit(position) : nullptr; node; node = node->parent())
+    Node* const layer = frontLayer();
+    for (Node* node = layer ? layer->hit(position - layer->frame().origin()) : nullptr; node; node = node->parent()) {
         path.push_back(node);
+        if (node->isPresentation())
+            break;
+    }
     return path;
 }
 
@@ -235,14 +310,20 @@ void gatherFocusable(Node& node, std::vector<Node*>& found)
 
 bool Scene::keyDown(const KeyPress& press)
 {
-    for (Node* node = focus_; node; node = node->parent())
+    for (Node* node = focus_; node; node = node->isPresentation() ? nullptr : node->parent())
         if (node->keyDown(press))
             return true;
     if (press.key == Key::tab && !press.command && !press.option) {
         moveFocus(!press.shift);
         return true;
     }
-    return root_ && pressShortcut(*root_, press);
+    if (frontLayer() && pressShortcut(*frontLayer(), press))
+        return true;
+    if (presented_.empty())
+        return false;
+    if (press == KeyPress{Key::escape})
+        presented_.back()->dismiss();
+    return true; // nothing below gets it
 }
 
 MenuItems Scene::contextMenu(Point position)
@@ -278,8 +359,8 @@ void Scene::setFocus(Node* node)
 void Scene::moveFocus(bool forward)
 {
     std::vector<Node*> order;
-    if (root_)
-        gatherFocusable(*root_, order);
+    if (Node* const layer = frontLayer())
+        gatherFocusable(*layer, order);
     if (order.empty())
         return setFocus(nullptr);
     const auto current = std::find(order.begin(), order.end(), focus_);
@@ -329,6 +410,7 @@ void Scene::forget(Node& node)
     std::erase_if(builds_, [&](const Build& build) { return build.node == &node; });
     std::erase_if(animations_, [&](const Animation& animation) { return animation.node == &node; });
     std::erase(rearranged_, &node);
+    std::erase(followers_, &node);
     std::erase(hovered_, &node);
     if (pressed_ == &node)
         pressed_ = nullptr;

@@ -11,6 +11,8 @@ class QWidget;
 
 namespace platform::ui {
 
+class PresentationNode;
+
 /// What a scene asks of the window or picture that it is shown in.
 class SceneHost {
 public:
@@ -48,6 +50,9 @@ public:
     Size idealSize(const Proposal& proposal = {});
     void paint(QPainter& painter, Rect exposed);
     Node* root() const { return root_.get(); }
+    /// The root and what lies over it, the frontmost last: only that takes input and is spoken.
+    std::vector<Node*> layers() const;
+    Node* frontLayer() const;
     SceneHost* host() const { return host_; }
 
     // Input, in the scene's coordinates
@@ -66,6 +71,8 @@ public:
     Node* focus() const { return focus_; }
     void setFocus(Node* node);
     void moveFocus(bool forward);
+    /// To the first field or list, as when a window opens.
+    void focusFirst();
 
     /// For nodes
     void needsBody(Node& node, std::function<void()> build);
@@ -74,6 +81,10 @@ public:
     void rearrange(Node& node);
     void damage(Rect rect);
     void forget(Node& node);
+    /// Its `followPlace` is called after each refresh.
+    void followPlaceOf(Node& node) { followers_.push_back(&node); }
+    void present(PresentationNode& card);
+    void withdraw(PresentationNode& card);
     /// Runs after the tree is up to date.
     void afterRefresh(std::function<void()> action);
     /// `step` runs at each tick until it answers false: with 0 as often as the screen shows pictures.
@@ -114,6 +125,8 @@ private:
     std::vector<Node*> rearranged_;
     std::vector<std::function<void()>> actions_;
     std::vector<Animation> animations_;
+    std::vector<PresentationNode*> presented_;
+    std::vector<Node*> followers_;
     std::vector<Node*> hovered_;
     Node* pressed_ = nullptr;
     Node* focus_ = nullptr;

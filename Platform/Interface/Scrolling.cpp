@@ -15,6 +15,7 @@ struct ScrollValues {
 class ScrollNode final : public NodeWith<ScrollNode, WrapperNode, ScrollValues> {
 public:
     std::optional<Axis> stackAxis() const override { return std::nullopt; }
+    bool clipsChildren() const override { return true; }
     bool takesPointer() const override { return true; }
 
     Node* hit(Point point) override

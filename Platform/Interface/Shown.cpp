@@ -12,6 +12,7 @@
 #include <QImage>
 #include <QPainter>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <stdexcept>
@@ -68,12 +69,13 @@ void describe(const SpeechItems& items, int depth, std::string& text)
     }
 }
 
-const SpeechItem* find(const SpeechItems& items, const std::string& name, bool isPressed)
+const SpeechItem* find(
+    const SpeechItems& items, const std::string& name, const std::function<bool(const SpeechItem&)>& suits)
 {
     for (const SpeechItem& item : items) {
-        if (item.label == name && (!isPressed || item.press))
+        if (item.label == name && suits(item))
             return &item;
-        if (const SpeechItem* inside = find(item.children, name, isPressed))
+        if (const SpeechItem* inside = find(item.children, name, suits))
             return inside;
     }
     return nullptr;
@@ -146,7 +148,8 @@ std::vector<const void*> Shown::viewsOfType(const std::type_info& type)
 {
     settle();
     std::vector<const void*> found;
-    gatherViews(*scene_->root(), type, found);
+    for (const Node* layer : scene_->layers())
+        gatherViews(*layer, type, found);
     return found;
 }
 
@@ -167,7 +170,8 @@ std::vector<std::string> Shown::texts()
         for (const Node* child : node.children())
             self(self, *child);
     };
-    gather(gather, *scene_->root());
+    for (const Node* layer : scene_->layers())
+        gather(gather, *layer);
     return texts;
 }
 
@@ -181,46 +185,63 @@ std::string Shown::spoken()
 {
     settle();
     std::string text;
-    describe(scene_->root()->speech(), 0, text);
+    describe(scene_->frontLayer()->speech(), 0, text);
     return text;
+}
+
+SpeechItem Shown::item(
+    const std::string& name, const std::string& ability, const std::function<bool(const SpeechItem&)>& suits)
+{
+    settle();
+    const SpeechItems items = scene_->frontLayer()->speech();
+    const SpeechItem* const found = find(items, name, suits);
+    if (!found)
+        throw std::runtime_error(concat("nothing named \"", name, "\" ", ability, "; there are:\n", spoken()));
+    return *found;
 }
 
 void Shown::press(const std::string& name)
 {
-    settle();
-    const SpeechItems items = scene_->root()->speech();
-    const SpeechItem* const item = find(items, name, true);
-    if (!item)
-        throw std::runtime_error(concat("nothing named \"", name, "\" can be pressed; there are:\n", spoken()));
-    item->press();
+    item(name, "can be pressed", [](const SpeechItem& item) { return static_cast<bool>(item.press); }).press();
     settle();
 }
 
 void Shown::perform(const std::string& name, const std::string& action)
 {
+    const auto isIt = [&](const Speech::Action& one) { return one.name == action; };
+    const SpeechItem found = item(name, concat("has the action \"", action, "\""),
+        [&](const SpeechItem& item) { return std::any_of(item.actions.begin(), item.actions.end(), isIt); });
+    std::find_if(found.actions.begin(), found.actions.end(), isIt)->run();
     settle();
-    const SpeechItems items = scene_->root()->speech();
-    if (const SpeechItem* const item = find(items, name, false)) {
-        for (const auto& one : item->actions) {
-            if (one.name != action)
-                continue;
-            one.run();
-            settle();
-            return;
-        }
-    }
-    throw std::runtime_error(
-        concat("nothing named \"", name, "\" has the action \"", action, "\"; there are:\n", spoken()));
 }
 
 Rect Shown::frameOf(const std::string& name)
 {
+    return item(name, "is there", [](const SpeechItem&) { return true; }).frame;
+}
+
+void Shown::enter(const std::string& name, const std::string& text)
+{
+    item(name, "can be written into", [](const SpeechItem& item) {
+        return static_cast<bool>(item.setText);
+    }).setText(text);
     settle();
-    const SpeechItems items = scene_->root()->speech();
-    const SpeechItem* const item = find(items, name, false);
-    if (!item)
-        throw std::runtime_error(concat("nothing is named \"", name, "\"; there are:\n", spoken()));
-    return item->frame;
+}
+
+std::vector<MenuItem> Shown::menu(const std::string& name)
+{
+    return item(name, "has a menu", [](const SpeechItem& item) { return static_cast<bool>(item.menu); }).menu();
+}
+
+void Shown::choose(const std::string& name, const std::string& itemTitle)
+{
+    const MenuItems items = menu(name);
+    const auto found =
+        std::find_if(items.begin(), items.end(), [&](const MenuItem& item) { return item.title == itemTitle; });
+    if (found == items.end() || !found->isEnabled)
+        throw std::runtime_error(concat("the menu of \"", name, "\" has no item \"", itemTitle, "\" to choose"));
+    found->action();
+    settle();
 }
 
 void Shown::moveTo(Point point)

@@ -5,6 +5,7 @@
 #include "Platform/Interface/Geometry.h"
 #include "Platform/Interface/Image.h"
 #include "Platform/Interface/Keys.h"
+#include "Platform/Interface/Menus.h"
 
 #include <functional>
 #include <memory>
@@ -15,6 +16,7 @@
 namespace platform::ui {
 
 class Scene;
+struct SpeechItem;
 
 /// An element on show without a window: for pictures, and for tests, which ask for the views that are shown and press
 /// what a screen reader would name. It needs no display.
@@ -75,6 +77,11 @@ public:
     void press(const std::string& name);
     void perform(const std::string& name, const std::string& action);
     Rect frameOf(const std::string& name);
+    /// Into a field, in place of what it holds; a day as "2025-01-31".
+    void enter(const std::string& name, const std::string& text);
+    /// What the menu of a button, or the context menu of an element, would hold; `choose` takes one of it.
+    std::vector<MenuItem> menu(const std::string& name);
+    void choose(const std::string& name, const std::string& itemTitle);
 
     /// The pointer and the keyboard, as a user moves them.
     void moveTo(Point point);
@@ -95,6 +102,8 @@ private:
     std::vector<const void*> viewsOfType(const std::type_info& type);
     [[noreturn]] void failCount(const std::type_info& type, std::size_t count);
     void settle();
+    SpeechItem item(
+        const std::string& name, const std::string& ability, const std::function<bool(const SpeechItem&)>& suits);
 
     std::unique_ptr<Scene> scene_;
     Proposal offered_;

@@ -1,6 +1,8 @@
 #include "Platform/Interface/Symbol.h"
 
 #include "Platform/Interface/Painting.h"
+#include "Platform/Interface/Sizing.h"
+#include "Platform/Interface/Speech.h"
 #include "Platform/Interface/Stacks.h"
 #include "Platform/Interface/SymbolDrawings.h"
 #include "Platform/Interface/Text.h"
@@ -61,10 +63,23 @@ Symbol::Symbol(std::string name) : Element(makeElement<SymbolNode>({std::move(na
 
 std::vector<std::string> Symbol::names() { return symbolNames(); }
 
-Label::Label(std::string title, std::string symbol) : Label(Text(std::move(title)), Symbol(std::move(symbol))) {}
+namespace {
 
-Label::Label(Element title, Element icon)
-    : Element(HStack({.alignment = Vertical::firstTextBaseline, .spacing = 6}, {std::move(icon), std::move(title)}))
-{}
+/// The icons of labels below each other take the same width, so that their titles begin at one line.
+struct LabelView {
+    Element title;
+    Element icon;
+
+    Element body() const
+    {
+        return HStack({.alignment = Vertical::firstTextBaseline, .spacing = 6},
+            {icon | frame({.width = std::round(environment().font.size * 1.55)}) | unspoken(), title});
+    }
+};
+
+} // namespace
+
+Label::Label(std::string title, std::string symbol) : Label(Text(std::move(title)), Symbol(std::move(symbol))) {}
+Label::Label(Element title, Element icon) : Element(LabelView{std::move(title), std::move(icon)}) {}
 
 } // namespace platform::ui

@@ -11,6 +11,7 @@ namespace showpiece {
 struct Sample {
     std::string name;
     double width;
+    double height; // 0: as high as it wants to be
     platform::ui::Element element;
 };
 
@@ -20,5 +21,7 @@ platform::ui::Element statusPopover();
 platform::ui::Element largeWidget();
 platform::ui::Element symbolSheet();
 platform::ui::Element controlSheet();
+/// A whole window; it works.
+platform::ui::Element browser(bool withInspector = false, bool withSheet = false);
 
 } // namespace showpiece

@@ -76,8 +76,9 @@ Element controlSheet() { return Controls{}; }
 
 std::vector<Sample> samples()
 {
-    return {{"popover", 344, statusPopover()}, {"widget", 338, largeWidget()}, {"symbols", 900, symbolSheet()},
-        {"controls", 560, controlSheet()}};
+    return {{"popover", 344, 0, statusPopover()}, {"widget", 338, 0, largeWidget()}, {"symbols", 900, 0, symbolSheet()},
+        {"controls", 560, 0, controlSheet()}, {"browser", 1000, 640, browser(true)},
+        {"sheet", 860, 560, browser(false, true)}};
 }
 
 } // namespace showpiece

@@ -1,16 +1,19 @@
+#include "Platform/Interface/Application.h"
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Showpiece/Samples.h"
 #include "Platform/Interface/Views.h"
+#include "Platform/Interface/Window.h"
 
 #include <cstdio>
 #include <exception>
 
 using namespace platform::ui;
 
-/// showpiece --pictures FOLDER: draws every sample in light and dark, at one and two pixels a point.
-int main(int count, char** arguments)
+namespace {
+
+/// Every sample in light and dark, at one and two pixels a point.
+int drawPictures(const std::string& folder)
 {
-    const std::string folder = count > 2 ? arguments[2] : "pictures";
     try {
         for (const auto& sample : showpiece::samples()) {
             for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
@@ -18,8 +21,8 @@ int main(int count, char** arguments)
                     Environment environment;
                     environment.colorScheme = scheme;
                     environment.scale = scale;
-                    Shown shown(
-                        sample.element | background(Color::windowBackground), {.width = sample.width}, environment);
+                    Shown shown(sample.element | background(Color::windowBackground),
+                        {sample.width, sample.height > 0 ? std::optional(sample.height) : std::nullopt}, environment);
                     shown.save(folder + "/" + sample.name + (scheme == ColorScheme::dark ? "-dark" : "-light") +
                                (scale == 2 ? "@2x" : "") + ".png");
                 }
@@ -30,4 +33,20 @@ int main(int count, char** arguments)
         return 1;
     }
     return 0;
+}
+
+} // namespace
+
+/// showpiece                      opens a window to try
+/// showpiece --pictures FOLDER    draws all samples into the folder
+int main(int count, char** arguments)
+{
+    if (count > 2 && std::string(arguments[1]) == "--pictures")
+        return drawPictures(arguments[2]);
+    Application application(count, arguments, "Quillmere");
+    Window window(showpiece::browser(),
+        {.title = "Quillmere", .size = {1000, 640}, .leastSize = {788, 420}, .rememberedAs = "Showpiece"});
+    window.setEvents({.closed = [&] { application.quit(); }});
+    window.show();
+    return application.run();
 }

@@ -1,0 +1,76 @@
+#include "Platform/Interface/Appearance.h"
+#include "Platform/Interface/Layout.h"
+#include "Platform/Interface/Lists.h"
+#include "Platform/Interface/Sizing.h"
+#include "Platform/Interface/Speech.h"
+#include "Platform/Interface/Stacks.h"
+#include "Platform/Interface/Text.h"
+
+#include <algorithm>
+
+namespace platform::ui {
+namespace {
+
+constexpr double gap = 12;
+
+/// Least widths first; what is left goes to the columns in proportion to their ideal widths.
+std::vector<double> columnWidths(const std::vector<Table::Column>& columns, double available)
+{
+    double least = gap * static_cast<double>(columns.size() - 1);
+    double ideal = 0;
+    for (const auto& column : columns) {
+        least += column.leastWidth;
+        ideal += column.idealWidth;
+    }
+    std::vector<double> widths;
+    for (const auto& column : columns)
+        widths.push_back(
+            column.leastWidth + std::max(0.0, available - least) * column.idealWidth / std::max(1.0, ideal));
+    return widths;
+}
+
+struct TableView {
+    Binding<std::optional<std::string>> selection;
+    List::Style style;
+    std::vector<Table::Column> columns;
+    Table::Rows rows;
+
+    Element body() const
+    {
+        if (columns.empty())
+            return {};
+        return GeometryReader([this](Size size) {
+            constexpr double sides = 32;
+            const auto widths = columnWidths(columns, size.width - sides);
+            Elements titles;
+            for (std::size_t index = 0; index < columns.size(); ++index)
+                titles.push_back(
+                    Text(columns[index].title) | lineLimit(1) |
+                    frame({.width = widths[index], .alignment = {columns[index].alignment, Vertical::center}}));
+            const auto row = [columns = columns, widths, cell = rows.cell](std::size_t index) {
+                Elements cells;
+                for (std::size_t column = 0; column < columns.size(); ++column)
+                    cells.push_back(
+                        cell(index, column) |
+                        frame({.width = widths[column], .alignment = {columns[column].alignment, Vertical::center}}));
+                return HStack({.spacing = gap}, std::move(cells)) | speech({.children = Speech::Children::combined});
+            };
+            return VStack(
+                {.spacing = 0}, {
+                                    HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
+                                        foreground(Color::secondary) | frame({.height = 24}) | fillWidth() |
+                                        background(Color::textBackground) | unspoken(),
+                                    Divider(),
+                                    List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
+                                });
+        });
+    }
+};
+
+} // namespace
+
+Table::Table(Binding<std::optional<std::string>> selection, List::Style style, std::vector<Column> columns, Rows rows)
+    : Element(TableView{std::move(selection), std::move(style), std::move(columns), std::move(rows)})
+{}
+
+} // namespace platform::ui
