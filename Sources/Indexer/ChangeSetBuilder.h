@@ -62,6 +62,9 @@ struct ChangeSetBuilder {
 
     // MARK: Rules for entries
 
+    /// A package, or in sets of the journal a folder: one entry that stands for all it holds, which is not listed.
+    static bool isPackage(const ChangeEntry& entry);
+
     struct Classification {
         ChangeEntry::Change change;
         bool certain;

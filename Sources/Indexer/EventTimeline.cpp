@@ -4,19 +4,14 @@
 
 namespace corvane {
 
-namespace {
-
 using Kind = ChangeEvent::Kind;
 
-/// Whether a folder came, moved or went, and with it all that it holds.
 bool isFolderChange(Kind kind)
 {
     return containsAny(kind, Kind::directory) && containsAny(kind, Kind::created | Kind::removed | Kind::renamed);
 }
 
-bool isStructural(Kind kind) { return isFolderChange(kind) || containsAny(kind, Kind::mustScan); }
-
-} // namespace
+bool isStructuralChange(Kind kind) { return isFolderChange(kind) || containsAny(kind, Kind::mustScan); }
 
 EventTimeline::Event::Event(const ChangeEvent& event, PathID number)
     : eventID(event.eventID), kind(event.kind), path(number), fileID_(event.fileID.value_or(0))
@@ -54,7 +49,7 @@ void EventTimeline::add(const std::vector<ChangeEvent>& events, std::uint64_t lo
         const Event& event = sorted_[place];
         Path& path = paths_[event.path];
         path.events.push_back(place);
-        if (isStructural(event.kind))
+        if (isStructuralChange(event.kind))
             path.lastStructural = event.eventID;
         if (isFolderChange(event.kind))
             path.lastFolderChange = event.eventID;

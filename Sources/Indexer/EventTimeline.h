@@ -12,6 +12,11 @@
 
 namespace corvane {
 
+/// Whether a folder came, moved or went by the event, and with it all that it holds.
+bool isFolderChange(ChangeEvent::Kind kind);
+/// Whether the event may have changed what lies below its path.
+bool isStructuralChange(ChangeEvent::Kind kind);
+
 /// The journal's events of a range of event IDs, in their order and by path. It stays small with millions of events:
 /// every path is held once.
 class EventTimeline {

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Sources/Indexer/ChangeCandidates.h"
+#include "Sources/Indexer/ChangeSetBuilder.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace corvane {
+
+/// Finds out what the candidates of a build were in the older and in the newer backup. Every state comes from the best
+/// source that has it: this computer, earlier sets, the backup itself, or the events alone.
+class CandidateStates {
+public:
+    CandidateStates(const ChangeSetBuilder& builder, const SetWindow& window, const KnownStates& known,
+        ChangeCandidates& candidates)
+        : builder_(builder), window_(window), known_(known), candidates_(candidates.list)
+    {}
+
+    void find();
+
+    /// Takes back what this computer told of items that changed again meanwhile, and asks the newer backup instead.
+    /// `meanwhile`: the events since the timeline's head; nothing where some may be missing. Answers how many there
+    /// are.
+    std::int64_t dropRaced(const std::optional<std::vector<ChangeEvent>>& meanwhile);
+
+private:
+    using State = ChangeCandidate::State;
+    using Candidates = std::vector<ChangeCandidate*>;
+
+    void findLiveStates();
+    void findOlderStates();
+    void findNewerStates();
+
+    /// Tells the backup which of these it will be asked for; how many that are.
+    std::int64_t prefetch(Candidates candidates, const BackupPoint& backup, std::int64_t limit,
+        int (CandidateStates::*priority)(ChangeCandidate&));
+    int olderPriority(ChangeCandidate& candidate);
+    int newerPriority(ChangeCandidate& candidate);
+
+    std::optional<State> olderFromBackup(const ChangeCandidate& candidate) const;
+    std::optional<State> newerFromBackup(const ChangeCandidate& candidate) const;
+    std::optional<ItemState> olderFromEvents(const ChangeCandidate& candidate) const;
+    std::optional<State> newerFromEvents(ChangeCandidate& candidate);
+    bool isPlaceholderNow(ChangeCandidate& candidate);
+
+    const ChangeSetBuilder& builder_;
+    const SetWindow& window_;
+    const KnownStates& known_;
+    std::vector<ChangeCandidate>& candidates_;
+    std::int64_t newerPrefetched_ = 0;
+};
+
+} // namespace corvane

@@ -1,0 +1,210 @@
+#include "Sources/Indexer/ChangeCandidates.h"
+
+#include "Platform/Foundation/Paths.h"
+#include "Sources/Journal/JournalPath.h"
+
+#include <algorithm>
+#include <set>
+
+namespace corvane {
+
+using Evidence = ChangeEntry::Evidence;
+using Kind = ChangeEvent::Kind;
+using Rescan = ChangeSetRecord::Rescan;
+
+namespace {
+
+bool isIn(const std::optional<ClosedEventRange>& estimate, std::uint64_t eventID)
+{
+    return estimate && estimate->contains(eventID);
+}
+
+std::optional<platform::Time> contentsTime(const BackupPoint& backup)
+{
+    return backup.snapshotDate ? backup.snapshotDate : backup.date;
+}
+
+void add(const EventTimeline::Event& event, const SetWindow& window, ChangeCandidate& candidate)
+{
+    candidate.kinds |= event.kind;
+    if (!candidate.first)
+        candidate.first = &event;
+    candidate.last = &event;
+    if (containsAny(event.kind, Kind::renamed)) {
+        if (!candidate.firstRename)
+            candidate.firstRename = &event;
+        ++candidate.renameRecords;
+    }
+    if (const std::optional<std::uint64_t> fileID = event.fileID())
+        candidate.fileID = fileID;
+    candidate.inOlderBracket |= isIn(window.older.boundaryEstimate, event.eventID);
+    candidate.inNewerBracket |= isIn(window.newer.boundaryEstimate, event.eventID);
+}
+
+/// Every path with events between the backups.
+std::vector<ChangeCandidate> pathsWithEvents(const ChangeSetBuilder& builder, const SetWindow& window)
+{
+    constexpr std::uint32_t unseen = UINT32_MAX;
+    constexpr std::uint32_t ignored = unseen - 1;
+    std::vector<std::uint32_t> places(window.timeline.pathCount(), unseen);
+    std::vector<ChangeCandidate> paths;
+    for (const EventTimeline::Event& event : window.timeline.events(window.lower, window.upper)) {
+        std::uint32_t& place = places[event.path];
+        if (place == unseen) {
+            const std::string& path = window.timeline.path(event.path);
+            const bool counts = JournalPath::isDescendant(path, window.scope) && !builder.selfExclusion.covers(path);
+            place = counts ? static_cast<std::uint32_t>(paths.size()) : ignored;
+            if (counts)
+                paths.emplace_back().path = path;
+        }
+        if (place != ignored)
+            add(event, window, paths[place]);
+    }
+    return paths;
+}
+
+/// Whether the events may have changed the item itself, and not only what a folder holds.
+bool mayHaveChanged(const ChangeCandidate& path)
+{
+    const Kind comingOrGoing = Kind::created | Kind::removed | Kind::renamed;
+    return containsAny(
+        path.kinds, path.isDirectory() ? comingOrGoing : comingOrGoing | Kind::modified | Kind::metadata);
+}
+
+Evidence evidenceOf(const ChangeCandidate& path)
+{
+    Evidence evidence = Evidence::journal;
+    if (containsAny(path.kinds, Kind::renamed))
+        evidence |= Evidence::rename;
+    if (path.inOlderBracket || path.inNewerBracket)
+        evidence |= Evidence::nearBoundary;
+    return evidence;
+}
+
+/// Looks into folders for files that changed between the backups without an event.
+class FolderListing {
+public:
+    FolderListing(const ChangeSetBuilder& builder, const SetWindow& window, ChangeCandidates& candidates)
+        : builder_(builder), window_(window), candidates_(candidates), budget_(builder.rescanBudget)
+    {}
+
+    void list(const std::set<std::string>& folders, const std::set<std::string>& trees, bool newerIsNewest)
+    {
+        const std::optional<platform::Time> older = contentsTime(window_.older);
+        const std::optional<platform::Time> newer = contentsTime(window_.newer);
+        if (!older || !newer || *older >= *newer)
+            return;
+        after_ = *older;
+        until_ = *newer;
+        candidates_.rescan = newerIsNewest ? Rescan::current : Rescan::historical;
+        for (const std::string& folder : folders)
+            look(folder);
+        for (const std::string& tree : trees)
+            lookThrough(tree);
+        std::ranges::move(found_, std::back_inserter(candidates_.list));
+    }
+
+private:
+    bool isSpent() const { return candidates_.rescan == Rescan::truncated; }
+
+    /// Answers the folders in it.
+    std::vector<std::string> look(const std::string& folder)
+    {
+        std::vector<std::string> folders;
+        if (isSpent())
+            return folders;
+        for (const std::string& name : builder_.fs->contentsOfDirectory(folder).value_or(std::vector<std::string>())) {
+            if (budget_ < 1) {
+                candidates_.rescan = Rescan::truncated;
+                break;
+            }
+            --budget_;
+            std::string path = platform::paths::append(folder, name);
+            const std::optional<FileStat> stat = builder_.fs->stat(path);
+            if (stat && stat->state == ItemState::directory)
+                folders.push_back(std::move(path));
+            else if (stat && isNews(path, *stat))
+                add(std::move(path), *stat);
+        }
+        return folders;
+    }
+
+    void lookThrough(const std::string& tree)
+    {
+        std::vector<std::string> waiting{tree};
+        while (!waiting.empty() && !isSpent()) {
+            const std::string folder = std::move(waiting.back());
+            waiting.pop_back();
+            std::ranges::move(look(folder), std::back_inserter(waiting));
+        }
+    }
+
+    bool isNews(const std::string& path, const FileStat& stat) const
+    {
+        return !stat.isDatalessFile() && after_ < stat.mtime && stat.mtime <= until_ && !candidates_.find(path) &&
+               !known_.contains(path) && !window_.timeline.changedAfter(path, window_.upper) &&
+               !builder_.selfExclusion.covers(path);
+    }
+
+    void add(std::string path, const FileStat& stat)
+    {
+        known_.insert(path);
+        ChangeCandidate& candidate = found_.emplace_back();
+        candidate.path = std::move(path);
+        candidate.evidence = Evidence::rescan;
+        candidate.stat = stat;
+    }
+
+    const ChangeSetBuilder& builder_;
+    const SetWindow& window_;
+    ChangeCandidates& candidates_;
+    std::int64_t budget_;
+    platform::Time after_;
+    platform::Time until_;
+    std::vector<ChangeCandidate> found_;
+    PathSet known_;
+};
+
+} // namespace
+
+SetWindow::SetWindow(
+    const std::string& scope_, const BackupPoint& older_, const BackupPoint& newer_, const EventTimeline& timeline_)
+    : scope(scope_),
+      older(older_),
+      newer(newer_),
+      timeline(timeline_),
+      lower(older_.boundaryEstimate ? older_.boundaryEstimate->lower : older_.lastEventID.value_or(0)),
+      upper(newer_.lastEventID.value_or(0))
+{}
+
+ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, const SetWindow& window, bool newerIsNewest)
+{
+    ChangeCandidates candidates;
+    std::set<std::string> touched;
+    std::set<std::string> unknownTrees;
+    for (ChangeCandidate& path : pathsWithEvents(builder, window)) {
+        if (containsAny(path.kinds, Kind::mustScan))
+            unknownTrees.insert(path.path);
+        const std::string_view folder = folderAbove(path.path);
+        if (!folder.empty() && JournalPath::isDescendant(folder, window.scope))
+            touched.emplace(folder);
+        if (path.isDirectory())
+            touched.insert(path.path);
+        if (!mayHaveChanged(path))
+            continue;
+        path.evidence = evidenceOf(path);
+        candidates.list.push_back(std::move(path));
+    }
+    std::ranges::sort(candidates.list, {}, &ChangeCandidate::path);
+    FolderListing(builder, window, candidates).list(touched, unknownTrees, newerIsNewest);
+    std::ranges::sort(candidates.list, {}, &ChangeCandidate::path);
+    return candidates;
+}
+
+const ChangeCandidate* ChangeCandidates::find(std::string_view path) const
+{
+    const auto found = std::ranges::lower_bound(list, path, {}, &ChangeCandidate::path);
+    return found != list.end() && found->path == path ? &*found : nullptr;
+}
+
+} // namespace corvane

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Sources/Backups/FileStat.h"
+#include "Sources/Index/ChangeEntry.h"
+#include "Sources/Index/ChangeSetRecord.h"
+#include "Sources/Indexer/ChangeSetBuilder.h"
+#include "Sources/Indexer/EventTimeline.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// What one build is about: the events above `lower` up to `upper` lie between the two backups.
+struct SetWindow {
+    SetWindow(
+        const std::string& scope, const BackupPoint& older, const BackupPoint& newer, const EventTimeline& timeline);
+
+    const std::string& scope;
+    const BackupPoint& older;
+    const BackupPoint& newer;
+    const EventTimeline& timeline;
+    std::uint64_t lower;
+    std::uint64_t upper;
+};
+
+/// A path that may have changed between the two backups, and what a build learns of it.
+struct ChangeCandidate {
+    struct State {
+        ItemState state;
+        StateBasis basis;
+    };
+
+    std::string path;
+    ChangeEvent::Kind kinds = ChangeEvent::Kind::none; // of all its events between the backups
+    const EventTimeline::Event* first = nullptr;
+    const EventTimeline::Event* last = nullptr;
+    const EventTimeline::Event* firstRename = nullptr;
+    std::int64_t renameRecords = 0;
+    std::optional<std::uint64_t> fileID;
+    bool inOlderBracket = false; // an event lies where the backup's boundary is only estimated
+    bool inNewerBracket = false;
+    ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
+
+    std::optional<State> older;
+    std::optional<State> newer;
+    bool isNewerFromBackup = false;
+    std::optional<FileStat> stat; // on this computer, once it was looked at
+
+    bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
+    bool isOnlyListed() const { return evidence == ChangeEntry::Evidence::rescan; }
+};
+
+/// The candidates of a build, in the order of their paths.
+struct ChangeCandidates {
+    std::vector<ChangeCandidate> list;
+    ChangeSetRecord::Rescan rescan = ChangeSetRecord::Rescan::none;
+
+    /// From the events, and from the folders that they touched: changes there may have left no event of their own.
+    static ChangeCandidates collect(const ChangeSetBuilder& builder, const SetWindow& window, bool newerIsNewest);
+
+    const ChangeCandidate* find(std::string_view path) const;
+};
+
+} // namespace corvane

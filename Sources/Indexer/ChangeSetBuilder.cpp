@@ -1,0 +1,200 @@
+#include "Sources/Indexer/ChangeSetBuilder.h"
+
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Sources/Indexer/CandidateStates.h"
+#include "Sources/Indexer/ChangeCandidates.h"
+#include "Sources/Indexer/FolderRenames.h"
+#include "Sources/Journal/JournalPath.h"
+
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+
+namespace corvane {
+
+using Change = ChangeEntry::Change;
+using Evidence = ChangeEntry::Evidence;
+using Kind = ChangeEvent::Kind;
+
+namespace {
+
+std::optional<ItemState> stateOf(const std::optional<ChangeCandidate::State>& known)
+{
+    return known ? std::optional(known->state) : std::nullopt;
+}
+
+std::optional<StateBasis> basisOf(const std::optional<ChangeCandidate::State>& known)
+{
+    return known ? std::optional(known->basis) : std::nullopt;
+}
+
+std::optional<ChangeEntry> entryOf(const ChangeCandidate& candidate, Change change)
+{
+    const std::optional<ItemState> older = stateOf(candidate.older);
+    const std::optional<ItemState> newer = stateOf(candidate.newer);
+    const bool changesType =
+        older && newer && older != ItemState::absent && newer != ItemState::absent && older != newer;
+    const bool isFolder = candidate.isDirectory() || newer == ItemState::directory ||
+                          (older == ItemState::directory && newer == ItemState::absent);
+    Evidence evidence = candidate.evidence;
+    bool isDirectory = isFolder;
+    if (changesType) {
+        change = Change::modified;
+        isDirectory = newer == ItemState::directory;
+        evidence |= Evidence::wholeItem; // what the folder holds, or held, stays listed beside it
+    } else if (isFolder && (change == Change::modified || change == Change::metadata)) {
+        return std::nullopt;
+    }
+    ChangeEntry entry(candidate.path, change, isDirectory, isFolder || changesType, older, newer,
+        basisOf(candidate.older), basisOf(candidate.newer));
+    entry.certain = entry.certain && !containsAny(evidence, Evidence::nearBoundary);
+    entry.evidence = evidence;
+    return entry;
+}
+
+bool wasCreated(const ChangeCandidate& candidate)
+{
+    return candidate.first && containsAny(candidate.first->kind, Kind::created) &&
+           !containsAny(candidate.first->kind, Kind::removed);
+}
+
+bool hasTemporaryName(const std::string& path)
+{
+    return ChangeSetBuilder::isTemporaryName(platform::paths::lastComponent(path));
+}
+
+bool isRenamed(const ChangeEntry& entry, Change change)
+{
+    return entry.change == change && containsAny(entry.evidence, Evidence::rename);
+}
+
+/// A removed path under which a program wrote a document before it gave it its name.
+bool isTemporarySource(const ChangeEntry& entry, const ChangeCandidate& candidate)
+{
+    return !entry.olderState && wasCreated(candidate) && candidate.renameRecords == 1 && hasTemporaryName(entry.path);
+}
+
+void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
+{
+    std::unordered_map<std::uint64_t, const std::string*> sources;
+    for (const ChangeEntry& entry : entries) {
+        if (!isRenamed(entry, Change::removed))
+            continue;
+        const ChangeCandidate* candidate = candidates.find(entry.path);
+        if (candidate->fileID && !isTemporarySource(entry, *candidate))
+            sources.emplace(*candidate->fileID, &entry.path);
+    }
+    if (sources.empty())
+        return;
+    for (ChangeEntry& entry : entries) {
+        if (!isRenamed(entry, Change::added))
+            continue;
+        const std::optional<std::uint64_t> fileID = candidates.find(entry.path)->fileID;
+        const auto source = fileID ? sources.find(*fileID) : sources.end();
+        if (source != sources.end())
+            entry.movedFrom = *source->second;
+    }
+}
+
+/// Programs save a document by giving a new file its name. Where nobody knows whether the document was there before, a
+/// file that was renamed into place counts as changed, unless it had another name that somebody gave it.
+void findReplaced(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
+{
+    std::unordered_map<std::uint64_t, std::vector<const std::string*>> createdAs;
+    for (const ChangeCandidate& candidate : candidates.list) {
+        if (candidate.fileID && wasCreated(candidate) && !hasTemporaryName(candidate.path))
+            createdAs[*candidate.fileID].push_back(&candidate.path);
+    }
+    const auto hadOtherName = [&](const std::string& path) {
+        const std::optional<std::uint64_t> fileID = candidates.find(path)->fileID;
+        const auto names = fileID ? createdAs.find(*fileID) : createdAs.end();
+        return names != createdAs.end() &&
+               std::ranges::any_of(names->second, [&](const std::string* name) { return *name != path; });
+    };
+    for (ChangeEntry& entry : entries) {
+        if (isRenamed(entry, Change::added) && !entry.olderState && !entry.isDirectory && !entry.movedFrom &&
+            !hadOtherName(entry.path))
+            entry.change = Change::modified;
+    }
+}
+
+std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, ExclusionChecker* exclusions)
+{
+    if (!exclusions || entries.empty())
+        return 0;
+    std::set<std::string> paths;
+    for (const ChangeEntry& entry : entries)
+        paths.insert(paths.end(), entry.path);
+    const std::set<std::string> excluded = exclusions->excludedPaths(paths);
+    if (excluded.empty())
+        return 0;
+    const PathSet dropped(excluded.begin(), excluded.end());
+    return static_cast<std::int64_t>(std::erase_if(entries, [&](const ChangeEntry& entry) {
+        return dropped.contains(entry.path) ||
+               anyFolderAbove(entry.path, [&](std::string_view folder) { return dropped.contains(folder); });
+    }));
+}
+
+} // namespace
+
+std::optional<std::string> ChangeSetBuilder::Result::summary() const
+{
+    std::vector<std::string> phrases;
+    const auto say = [&](std::int64_t count, std::string_view what) {
+        if (count > 0)
+            phrases.push_back(platform::concat(count, what));
+    };
+    say(transient, " transient dropped");
+    say(excluded, " excluded dropped");
+    say(raced, " changed while indexing");
+    return phrases.empty() ? std::nullopt : std::optional(platform::join(phrases, ", "));
+}
+
+bool ChangeSetBuilder::isTemporaryName(const std::string& name)
+{
+    const std::string lower = platform::lowercased(name);
+    const auto has = [&](std::string_view part) { return lower.find(part) != std::string::npos; };
+    return lower.starts_with('.') || lower.starts_with('~') || lower.ends_with('~') || has(".sb-") ||
+           lower.ends_with(".tmp") || lower.ends_with(".temp") || has(".tmp.") || has("being saved");
+}
+
+ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const BackupPoint& older,
+    const BackupPoint& newer, const EventTimeline& timeline, const KnownStates& known, bool newerIsNewest,
+    const CatchUpSource& catchUp) const
+{
+    const SetWindow window(scope, older, newer, timeline);
+    ChangeCandidates candidates = ChangeCandidates::collect(*this, window, newerIsNewest);
+    CandidateStates states(*this, window, known, candidates);
+    states.find();
+
+    Result result;
+    result.rescan = candidates.rescan;
+    if (catchUp) {
+        std::optional<std::vector<ChangeEvent>> meanwhile = catchUp();
+        if (meanwhile) {
+            std::erase_if(*meanwhile, [&](const ChangeEvent& event) {
+                return event.eventID <= timeline.head() || !JournalPath::isDescendant(event.path, scope);
+            });
+        }
+        result.raced = states.dropRaced(meanwhile);
+        result.caughtUp = std::move(meanwhile).value_or(std::vector<ChangeEvent>());
+    }
+    matchFolderRenames(window, candidates);
+
+    for (const ChangeCandidate& candidate : candidates.list) {
+        const auto classified = classifyChange(
+            stateOf(candidate.older), stateOf(candidate.newer), candidate.kinds, candidate.isOnlyListed());
+        if (!classified)
+            ++result.transient;
+        else if (std::optional<ChangeEntry> entry = entryOf(candidate, classified->change))
+            result.entries.push_back(std::move(*entry));
+    }
+    result.excluded = dropExcluded(result.entries, exclusions.get());
+    result.entries = dropInsideUnits(std::move(result.entries));
+    findMoves(result.entries, candidates);
+    findReplaced(result.entries, candidates);
+    return result;
+}
+
+} // namespace corvane

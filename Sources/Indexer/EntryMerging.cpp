@@ -1,0 +1,97 @@
+#include "Sources/Indexer/ChangeSetBuilder.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace corvane {
+
+using Change = ChangeEntry::Change;
+using Evidence = ChangeEntry::Evidence;
+using Kind = ChangeEvent::Kind;
+
+namespace {
+
+Kind kindOf(Change change)
+{
+    switch (change) {
+    case Change::added: return Kind::created;
+    case Change::removed: return Kind::removed;
+    case Change::modified: return Kind::modified;
+    case Change::metadata: return Kind::metadata;
+    }
+    return Kind::none;
+}
+
+bool isPresent(const std::optional<ItemState>& state) { return state && state != ItemState::absent; }
+
+/// Whether the item is a folder on the sides that have it, as far as that is known.
+bool isFolder(std::optional<ItemState> older, std::optional<ItemState> newer, bool eitherIsDirectory)
+{
+    if (!newer)
+        return eitherIsDirectory;
+    switch (*newer) {
+    case ItemState::directory: return older != ItemState::file;
+    case ItemState::absent: return older == ItemState::directory || (!older && eitherIsDirectory);
+    case ItemState::file: return false;
+    }
+    return false;
+}
+
+std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& second)
+{
+    const std::optional<ItemState> older = first.olderState;
+    const std::optional<ItemState> newer = second.newerState;
+    const auto classified =
+        ChangeSetBuilder::classifyChange(older, newer, kindOf(first.change) | kindOf(second.change));
+    if (!classified)
+        return std::nullopt;
+    const bool changesType = isPresent(older) && isPresent(newer) && older != newer;
+    const bool folder = !changesType && isFolder(older, newer, first.isDirectory || second.isDirectory);
+    if (folder && (classified->change == Change::modified || classified->change == Change::metadata))
+        return std::nullopt;
+
+    ChangeEntry entry(second.path, classified->change, folder || (changesType && newer == ItemState::directory),
+        folder || changesType, older, newer, first.olderBasis, second.newerBasis);
+    entry.certain = entry.certain && first.certain && second.certain;
+    entry.evidence = (first.evidence | second.evidence) & ~(Evidence::wholeItem | Evidence::unitContents);
+    entry.evidence |= Evidence::merged;
+    if (entry.isUnit && !ChangeSetBuilder::isPackage(first) && !ChangeSetBuilder::isPackage(second))
+        entry.evidence |= Evidence::wholeItem;
+    entry.movedFrom = second.movedFrom ? second.movedFrom : first.movedFrom;
+    return entry;
+}
+
+} // namespace
+
+std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
+    const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries)
+{
+    PathSet packages;
+    for (const auto* entries : {&olderEntries, &newerEntries}) {
+        for (const ChangeEntry& entry : *entries) {
+            if (isPackage(entry))
+                packages.insert(entry.path);
+        }
+    }
+    std::unordered_map<std::string_view, const ChangeEntry*> newer;
+    for (const ChangeEntry& entry : newerEntries)
+        newer.emplace(entry.path, &entry);
+
+    std::vector<ChangeEntry> entries;
+    for (const ChangeEntry& entry : olderEntries) {
+        const auto second = newer.find(entry.path);
+        if (second == newer.end()) {
+            entries.push_back(entry);
+        } else {
+            if (std::optional<ChangeEntry> both = merged(entry, *second->second))
+                entries.push_back(std::move(*both));
+            newer.erase(second);
+        }
+    }
+    for (const auto& [path, entry] : newer)
+        entries.push_back(*entry);
+    std::ranges::sort(entries, {}, &ChangeEntry::path);
+    return collapseFolders(std::move(entries), std::move(packages));
+}
+
+} // namespace corvane

@@ -1,0 +1,79 @@
+#include "Sources/Indexer/FolderRenames.h"
+
+#include <unordered_map>
+
+namespace corvane {
+
+using Kind = ChangeEvent::Kind;
+
+namespace {
+
+enum class Side { source, destination, undecided };
+
+Side sideOf(const ChangeCandidate& folder)
+{
+    const auto is = [](const std::optional<ChangeCandidate::State>& state, bool present) {
+        return state && (state->state != ItemState::absent) == present;
+    };
+    if ((is(folder.newer, false) && !is(folder.older, false)) || (is(folder.older, true) && !folder.newer))
+        return Side::source;
+    if ((is(folder.older, false) && !is(folder.newer, false)) || (!folder.older && is(folder.newer, true)))
+        return Side::destination;
+    return Side::undecided;
+}
+
+/// Whether the first of the two was renamed to the second; nothing where it can't be told.
+std::optional<bool> isFirstTheSource(const ChangeCandidate& first, const ChangeCandidate& second)
+{
+    const Side firstSide = sideOf(first);
+    const Side secondSide = sideOf(second);
+    const std::uint64_t firstID = first.firstRename->eventID;
+    const std::uint64_t secondID = second.firstRename->eventID;
+    const bool isAdjacent = firstID + 1 == secondID || secondID + 1 == firstID;
+    const bool firstCameFirst = firstID < secondID;
+    if (firstSide == secondSide)
+        return firstSide == Side::undecided && isAdjacent ? std::optional(firstCameFirst) : std::nullopt;
+    const bool isSource =
+        firstSide == Side::source || (firstSide == Side::undecided && secondSide == Side::destination);
+    // Both paths of one rename come right behind one another, the old one first.
+    return isAdjacent && isSource != firstCameFirst ? std::nullopt : std::optional(isSource);
+}
+
+void complete(ChangeCandidate& folder, bool isSource, const SetWindow& window)
+{
+    using State = ChangeCandidate::State;
+    const EventTimeline& timeline = window.timeline;
+    const std::uint64_t renamed = folder.firstRename->eventID;
+    const State present{ItemState::directory, StateBasis::flags};
+    const State absent{ItemState::absent, StateBasis::flags};
+    if (!folder.older && !folder.inOlderBracket && !timeline.folderAboveChanged(folder.path, window.lower, renamed))
+        folder.older = isSource ? present : absent;
+    if (!folder.newer && !folder.inNewerBracket && !timeline.folderAboveChanged(folder.path, renamed, window.upper))
+        folder.newer = isSource ? absent : present;
+}
+
+bool wasOnlyRenamed(const ChangeCandidate& folder)
+{
+    return folder.renameRecords == 1 && !containsAny(folder.kinds, Kind::created | Kind::removed);
+}
+
+} // namespace
+
+void matchFolderRenames(const SetWindow& window, ChangeCandidates& candidates)
+{
+    std::unordered_map<std::uint64_t, std::vector<ChangeCandidate*>> foldersByID;
+    for (ChangeCandidate& candidate : candidates.list) {
+        if (candidate.isDirectory() && candidate.firstRename && candidate.fileID)
+            foldersByID[*candidate.fileID].push_back(&candidate);
+    }
+    for (const auto& [fileID, folders] : foldersByID) {
+        if (folders.size() != 2 || !wasOnlyRenamed(*folders[0]) || !wasOnlyRenamed(*folders[1]))
+            continue;
+        if (const std::optional<bool> isSource = isFirstTheSource(*folders[0], *folders[1])) {
+            complete(*folders[0], *isSource, window);
+            complete(*folders[1], !*isSource, window);
+        }
+    }
+}
+
+} // namespace corvane

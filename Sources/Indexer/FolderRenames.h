@@ -1,0 +1,11 @@
+#pragma once
+
+#include "Sources/Indexer/ChangeCandidates.h"
+
+namespace corvane {
+
+/// Completes the states of folders that were renamed between the two backups: the old path and the new one share the
+/// folder's file ID, and what is known of one tells of the other.
+void matchFolderRenames(const SetWindow& window, ChangeCandidates& candidates);
+
+} // namespace corvane
