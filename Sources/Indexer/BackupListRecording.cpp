@@ -63,10 +63,12 @@ void pruneBackupReads(ChangeIndexStore& store, const std::vector<BackupPoint>& b
     ChangeIndexer::Keys listed;
     for (const BackupPoint& backup : backups)
         listed.push_back(*backup.indexKey());
-    const auto refuses = [&](const std::string& scope) {
-        return ChangeIndexer::refusal(store.checkedChangeSets(scope), listed).has_value();
-    };
-    if (!listed.empty() && std::ranges::none_of(store.scopes(), refuses))
+    std::map<std::string, std::vector<ChangeSetRecord>> setsOfScopes;
+    for (ChangeSetRecord& set : store.allChangeSets())
+        setsOfScopes[set.scope].push_back(std::move(set));
+    const bool isRefused = std::ranges::any_of(
+        setsOfScopes, [&](const auto& scope) { return ChangeIndexer::refusal(scope.second, listed).has_value(); });
+    if (!listed.empty() && !isRefused)
         store.pruneBackupReads({listed.begin(), listed.end()});
 }
 
