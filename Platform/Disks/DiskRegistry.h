@@ -23,8 +23,9 @@
 /// and in a volume
 ///
 ///     .timemachine/DATE.backup/         its snapshot "com.apple.TimeMachine.DATE.backup": a plain folder, never
-///     changed
-///                                       once it has this name, whose time of change is the snapshot's time
+///                                       changed once it has this name, whose time of change is the snapshot's time
+///     .timemachine/.empty/              lies beneath a snapshot that is mounted
+///     .timemachine/.mounting-PROCESS/   a tree of links that is made or taken apart, where nothing can be mounted
 ///
 /// A volume may also be a folder of the user's own, on a disk that the user attaches: it then stays where it is.
 namespace platform::disks {

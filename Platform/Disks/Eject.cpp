@@ -34,7 +34,7 @@ bool isMountedElsewhere(const Disk& disk)
 
 } // namespace
 
-void eject(const std::string& device)
+Disk ejectableDisk(const std::string& device)
 {
     const std::string whole = wholeDiskOf(paths::lastComponent(device));
     const DiskRegistry registry = DiskRegistry::read();
@@ -46,7 +46,7 @@ void eject(const std::string& device)
         throw DiskError(concat("The folder ", disk->point, " belongs to a disk that the system itself ejects."));
     if (isMountedElsewhere(*disk) || isInUse(disk->point))
         throw DiskError(concat("The volume ", disk->volumeName, " on ", whole, " is in use."));
-    detach(disk->volumeUUID);
+    return *disk;
 }
 
 } // namespace platform::disks

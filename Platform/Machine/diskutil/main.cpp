@@ -1,9 +1,28 @@
 #include "Platform/Disks/Eject.h"
+#include "Platform/Disks/Volumes.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupStatus.h"
 
 #include <cstdlib>
 #include <exception>
 #include <iostream>
 #include <string_view>
+
+using namespace platform;
+
+namespace {
+
+void eject(const std::string& device)
+{
+    const disks::Disk disk = disks::ejectableDisk(device);
+    const PropertyList status = timemachine::BackupStatus::current();
+    const PropertyList* destination = status["DestinationMountPoint"];
+    if (destination && destination->text() && *destination->text() == repairedUTF8(disk.point))
+        throw disks::DiskError(concat("Time Machine backs up to ", disk.volumeName, "."));
+    disks::detach(disk.volumeUUID);
+}
+
+} // namespace
 
 /// diskutil eject DEVICE
 int main(int count, char** arguments)
@@ -13,7 +32,7 @@ int main(int count, char** arguments)
         return 64;
     }
     try {
-        platform::disks::eject(arguments[2]);
+        eject(arguments[2]);
         std::cout << "Disk " << arguments[2] << " ejected\n";
         return EXIT_SUCCESS;
     } catch (const std::exception& error) {

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/PropertyList.h"
+#include "Platform/Machine/BackupStatus.h"
 #include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <fcntl.h>
@@ -62,6 +63,11 @@ TEST_F(Eject, LeavesWhatIsUsedAndWhatIsTheMachinesOwn)
         EXPECT_EQ(result.exitCode, 1);
         EXPECT_THAT(result.errors, HasSubstr("is in use"));
         EXPECT_TRUE(files::exists(point + "/open.txt"));
+    }
+    {
+        timemachine::BackupStatus backup;
+        backup.setDestination("nas", point);
+        EXPECT_THAT(eject(device).errors, HasSubstr("Time Machine backs up"));
     }
     for (const char* own : {"/dev/disk0", "/dev/disk3s5", "/dev/disk77", ""})
         EXPECT_EQ(eject(own).exitCode, 1) << own;

@@ -3,13 +3,17 @@
 #include "Platform/Disks/SnapshotMount.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Tests/Platform/Disks/OrdinaryUser.h"
 #include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -80,9 +84,8 @@ void mountReadAndUnmount(bool isKernels)
 
 TEST(SnapshotMount, ShowsASnapshot)
 {
-    if (::geteuid() != 0)
-        GTEST_SKIP() << "only root mounts without a namespace";
-    mountReadAndUnmount(true);
+    const bool mayMount = ::geteuid() == 0 && ::prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) == 1; // containers take it away
+    mountReadAndUnmount(mayMount);
 }
 
 TEST(SnapshotMount, ShowsAnOrdinaryUserASnapshot)
@@ -122,6 +125,27 @@ TEST(SnapshotMount, TellsWhatIsWrong)
     EXPECT_NE(scene.machine.run(machine::umount, {scene.machine.path("Documents")}).exitCode, 0);
     EXPECT_EQ(scene.machine.read("Documents/a b.txt"), "two");
     EXPECT_EQ(scene.machine.run(machine::mountAPFS, {scene.snapshot.name}).exitCode, 64);
+}
+
+TEST(SnapshotMount, ClearsUpAfterOneThatWasKilled)
+{
+    asOrdinaryUser([] {
+        Scene scene;
+        const pid_t ended = ::fork();
+        if (ended == 0)
+            ::_exit(0);
+        ::waitpid(ended, nullptr, 0);
+        const std::string snapshots = paths::parent(scene.snapshot.tree);
+        const std::string abandoned = concat(snapshots, "/.mounting-", ended);
+        const std::string working = concat(snapshots, "/.mounting-", ::getpid());
+        files::createFolders(abandoned + "/closed/folder");
+        ::chmod((abandoned + "/closed").c_str(), 0500);
+        files::createFolders(working);
+        EXPECT_EQ(scene.mount(scene.snapshot.name, scene.point).exitCode, 0);
+        EXPECT_FALSE(files::exists(abandoned));
+        EXPECT_TRUE(files::exists(working));
+        EXPECT_EQ(scene.unmount().exitCode, 0);
+    });
 }
 
 TEST(SnapshotMount, StaysWhileItIsUsed)
