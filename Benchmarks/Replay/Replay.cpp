@@ -65,7 +65,7 @@ int main()
         return measure::secondsFor([&] {
             std::int64_t count = 0;
             std::uint64_t sum = 0;
-            Database history(file, Database::Access::readOnly, 5000);
+            Database history(file, Database::Access::readOnlyAlone, 5000);
             Query rows = history.query("SELECT id, folder, name, flags, item FROM events ORDER BY id");
             for (; rows.step(); ++count)
                 sum +=

@@ -127,8 +127,8 @@ std::optional<std::string> Query::optionalText(int column) const
 Database::Database(const std::string& path, Access access, int busyMilliseconds, Failure failure)
     : busyMilliseconds_(busyMilliseconds), failure_(failure)
 {
-    const int flags = SQLITE_OPEN_FULLMUTEX |
-                      (access == Access::readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    const int flags = (access == Access::readOnlyAlone ? SQLITE_OPEN_NOMUTEX : SQLITE_OPEN_FULLMUTEX) |
+                      (access == Access::readWrite ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
     const int result = sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr);
     if (result != SQLITE_OK) {
         const std::string message = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(result);

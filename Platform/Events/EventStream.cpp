@@ -84,6 +84,7 @@ private:
     void take(const Reply& reply);
     void takePosition(std::uint64_t id);
     void deliverUpTo(std::uint64_t last);
+    std::vector<Entry> takeSpare();
     void deliverNotice(std::uint64_t id, std::uint32_t flags);
     void post(std::vector<Entry> entries);
     void wake() const { ::eventfd_write(wake_.get(), 1); }
@@ -111,6 +112,8 @@ private:
     std::size_t deliveries_ = 0;      // posted, not yet handled
     std::uint64_t flushesWanted_ = 0; // numbered from 1
     std::uint64_t flushesDone_ = 0;
+    std::vector<std::vector<Entry>> spares_;
+    bool wantsSpares_ = true; // while there is a history to read
 };
 
 bool EventStream::Worker::start(SerialQueue& queue)
@@ -129,6 +132,7 @@ bool EventStream::Worker::start(SerialQueue& queue)
     }
     if (isHistoryDone_)
         reader_->becomeLive();
+    wantsSpares_ = !isHistoryDone_;
     queue_ = &queue;
     thread_ = std::thread([this] { run(); });
     return true;
@@ -266,6 +270,9 @@ void EventStream::Worker::takePosition(std::uint64_t id)
         isHistoryDone_ = true;
         reader_->becomeLive();
         post({{known_, historyDone, roots_.front(), {}}});
+        const std::lock_guard guard(lock_);
+        wantsSpares_ = false;
+        spares_.clear();
     }
     queue_->post([self = shared_from_this(), asked = flushesAsked_] {
         const std::lock_guard guard(self->lock_);
@@ -276,10 +283,25 @@ void EventStream::Worker::takePosition(std::uint64_t id)
 
 void EventStream::Worker::deliverUpTo(std::uint64_t last)
 {
+    std::vector<Entry> entries;
     while (reader_->position() < last && !isStopped_) {
-        if (std::vector<Entry> entries = reader_->read(last); !entries.empty())
-            post(std::move(entries));
+        reader_->read(last, entries);
+        if (entries.empty())
+            continue;
+        post(std::move(entries));
+        entries = takeSpare();
     }
+}
+
+/// Entries that have been handled: reading a long history into them needs no new memory.
+std::vector<Entry> EventStream::Worker::takeSpare()
+{
+    const std::lock_guard guard(lock_);
+    if (spares_.empty())
+        return {};
+    std::vector<Entry> spare = std::move(spares_.back());
+    spares_.pop_back();
+    return spare;
 }
 
 void EventStream::Worker::deliverNotice(std::uint64_t id, std::uint32_t flags)
@@ -303,6 +325,8 @@ void EventStream::Worker::post(std::vector<Entry> entries)
         if (!self->isStopped_)
             self->handler_(*entries);
         const std::lock_guard guard(self->lock_);
+        if (self->wantsSpares_)
+            self->spares_.push_back(std::move(*entries));
         --self->deliveries_;
         self->changed_.notify_all();
     });

@@ -15,69 +15,84 @@ constexpr std::size_t mostFolders = 100'000;
 } // namespace
 
 HistoryReader::HistoryReader(const std::string& file, std::vector<std::string> roots, std::uint64_t position)
-    : database_(file, Database::Access::readOnly, 5000), roots_(std::move(roots)), position_(position)
+    : database_(file, Database::Access::readOnlyAlone, 5000), roots_(std::move(roots)), position_(position)
 {}
 
-std::vector<Entry> HistoryReader::read(std::uint64_t last)
+void HistoryReader::read(std::uint64_t last, std::vector<Entry>& entries)
 {
     const ReadTransaction snapshot(database_);
-    std::vector<Entry> entries;
     const auto completeAfter =
         static_cast<std::uint64_t>(database_.integer("SELECT complete_after FROM store").value());
     if (position_ < completeAfter) {
-        if (isLive_) {
-            for (const std::string& root : roots_)
-                entries.push_back({position_ + 1, mustScanSubfolders | kernelDropped, root, {}});
-        }
+        const std::uint64_t lost = position_ + 1;
         position_ = completeAfter;
-        if (!entries.empty())
-            return entries;
+        if (isLive_) {
+            entries.clear();
+            for (const std::string& root : roots_)
+                entries.push_back({lost, mustScanSubfolders | kernelDropped, root, {}});
+            return;
+        }
     }
 
+    std::size_t count = 0;
+    const std::size_t rowsRead = readRows(last, entries, count);
+    entries.resize(count);
+    if (rowsRead == 0)
+        position_ = std::max(position_, last);
+    rows_ = std::min(rows_ * 4, mostRows);
+}
+
+std::size_t HistoryReader::readRows(std::uint64_t last, std::vector<Entry>& entries, std::size_t& count)
+{
     Query rows =
         database_.query("SELECT id, folder, name, flags, item FROM events WHERE id > ?1 AND id <= ?2 LIMIT ?3");
     rows.with(position_, last, rows_);
-    entries.reserve(rows_);
-    std::size_t count = 0;
-    for (; rows.step(); ++count) {
+    std::size_t rowsRead = 0;
+    while (rows.step()) {
+        ++rowsRead;
         const auto id = static_cast<std::uint64_t>(rows.integer(0));
         const auto flags = static_cast<std::uint32_t>(rows.integer(3));
         const bool isDrop = flags & drop;
-        if (isDrop && !entries.empty())
-            return entries;
-        const Folder& in = folder(rows.integer(1));
-        if (in.place != Place::outside) {
-            const std::string_view name = rows.text(2);
-            Entry& entry = entries.emplace_back();
-            entry.id = id;
-            entry.flags = flags;
-            entry.path.reserve(in.path.size() + 1 + name.size());
-            entry.path.append(in.path).append(1, '/').append(name);
-            if (!rows.isNull(4))
-                entry.fileID = static_cast<std::uint64_t>(rows.integer(4));
-            if (in.place == Place::above)
-                sortOut(entries);
-        }
+        if (isDrop && count > 0)
+            break;
         position_ = id;
-        if (isDrop && !entries.empty())
-            return entries;
+        const Folder& in = folder(rows.integer(1));
+        if (in.place == Place::outside)
+            continue;
+        if (count == entries.size())
+            entries.emplace_back();
+        Entry& entry = entries[count++];
+        entry.id = id;
+        entry.flags = flags;
+        entry.path.assign(in.path).append(1, '/').append(rows.text(2));
+        const std::int64_t item = rows.integer(4);
+        entry.fileID = item ? std::optional(static_cast<std::uint64_t>(item)) : std::nullopt;
+        if (in.place == Place::above) {
+            const std::vector<Entry> meant = entriesAbove(entry);
+            entries.resize(--count);
+            entries.insert(entries.end(), meant.begin(), meant.end());
+            count += meant.size();
+        }
+        if (isDrop && count > 0)
+            break;
     }
-    if (count < rows_)
-        position_ = std::max(position_, last);
-    rows_ = std::min(rows_ * 4, mostRows);
-    return entries;
+    return rowsRead;
 }
 
 const HistoryReader::Folder& HistoryReader::folder(std::int64_t id)
 {
-    const auto known = folders_.find(id);
-    if (known != folders_.end())
-        return known->second;
-    if (folders_.size() >= mostFolders)
-        folders_.clear();
-    std::string path = database_.text("SELECT path FROM folders WHERE id = ?1", id).value();
-    const Place where = place(path.empty() ? "/" : path);
-    return folders_.emplace(id, Folder{std::move(path), where}).first->second;
+    if (lastFolder_.second && lastFolder_.first == id)
+        return *lastFolder_.second;
+    auto known = folders_.find(id);
+    if (known == folders_.end()) {
+        if (folders_.size() >= mostFolders)
+            folders_.clear();
+        std::string path = database_.text("SELECT path FROM folders WHERE id = ?1", id).value();
+        const Place where = place(path.empty() ? "/" : path);
+        known = folders_.emplace(id, Folder{std::move(path), where}).first;
+    }
+    lastFolder_ = {id, &known->second};
+    return known->second;
 }
 
 HistoryReader::Place HistoryReader::place(const std::string& folder) const
@@ -92,13 +107,11 @@ HistoryReader::Place HistoryReader::place(const std::string& folder) const
     return place;
 }
 
-void HistoryReader::sortOut(std::vector<Entry>& entries) const
+std::vector<Entry> HistoryReader::entriesAbove(const Entry& item) const
 {
-    const Entry item = std::move(entries.back());
-    entries.pop_back();
-    bool isWatched = false;
-    for (const std::string& root : roots_)
-        isWatched = isWatched || paths::isInside(item.path, root);
+    std::vector<Entry> entries;
+    const bool isWatched = std::any_of(
+        roots_.begin(), roots_.end(), [&item](const std::string& root) { return paths::isInside(item.path, root); });
     if (isWatched)
         entries.push_back(item);
     for (const std::string& root : roots_) {
@@ -109,6 +122,7 @@ void HistoryReader::sortOut(std::vector<Entry>& entries) const
         if (isLive_ && item.flags & itemIsFolder && item.flags & structural)
             entries.push_back({item.id, rootChanged, root, {}});
     }
+    return entries;
 }
 
 } // namespace platform::events

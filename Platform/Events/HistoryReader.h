@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace platform::events {
@@ -37,9 +38,10 @@ public:
     /// From now on, what was purged before it could be read counts as lost, and a change of a root's own path is told.
     void becomeLive() { isLive_ = true; }
 
-    /// The next entries up to the ID `last`; the position moves on. Entries that drop come by themselves, so that the
-    /// first ones of a history are always events. They can be none while the position has not reached `last`.
-    std::vector<Entry> read(std::uint64_t last);
+    /// Puts the next entries up to the ID `last` into `entries`, whose old ones lend their memory; the position moves
+    /// on. Entries that drop come by themselves, so that the first ones of a history are always events. There can be
+    /// none while the position has not reached `last`.
+    void read(std::uint64_t last, std::vector<Entry>& entries);
 
 private:
     enum class Place { inside, above, outside };
@@ -48,10 +50,11 @@ private:
         Place place;
     };
 
+    std::size_t readRows(std::uint64_t last, std::vector<Entry>& entries, std::size_t& count);
     const Folder& folder(std::int64_t id);
     Place place(const std::string& folder) const;
-    /// The last of the entries happened in a folder that holds a root: it may concern the root itself, or its path.
-    void sortOut(std::vector<Entry>& entries) const;
+    /// What something in a folder that holds a root, at whatever depth, means to the roots.
+    std::vector<Entry> entriesAbove(const Entry& item) const;
 
     Database database_;
     const std::vector<std::string> roots_;
@@ -59,6 +62,7 @@ private:
     std::size_t rows_ = 256; // few at first: some only want to know where the history begins
     bool isLive_ = false;
     std::unordered_map<std::int64_t, Folder> folders_;
+    std::pair<std::int64_t, const Folder*> lastFolder_{}; // most changes come in runs
 };
 
 } // namespace platform::events

@@ -1,7 +1,7 @@
 #include "Platform/Interface/Application.h"
 
-#include "Platform/Foundation/Process.h"
 #include "Platform/Interface/DesktopSettings.h"
+#include "Platform/Interface/Painting.h"
 #include "Platform/Interface/TextBlock.h"
 #include "Platform/Interface/WindowList.h"
 #include "Platform/Language/Locale.h"
@@ -54,6 +54,8 @@ Application::Application(int& count, char** arguments, const std::string& name)
     QApplication::setApplicationName(toQt(name));
     QApplication::setApplicationDisplayName(toQt(name));
     QApplication::setQuitOnLastWindowClosed(false); // the status item stays
+    QApplication::setFont(toQt(Font::body));
+    QApplication::setStyle(QStringLiteral("Fusion"));
     impl_->timer.setSingleShot(true);
     QObject::connect(&impl_->timer, &QTimer::timeout, [] { MainLoop::shared().runPending(); });
     MainLoop::shared().setDriver([impl = impl_.get()](double seconds) { impl->drive(seconds); });

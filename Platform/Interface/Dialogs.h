@@ -41,6 +41,14 @@ struct SaveDialog {
 };
 void showSaveDialog(const SaveDialog& dialog, Window* window, std::function<void(std::optional<std::string>)> answer);
 
+/// What answers in place of the dialogs while it is set: for tests, which have nobody to ask.
+struct DialogStandIn {
+    std::function<int(const Alert&)> alert;
+    std::function<std::optional<std::string>(const FolderDialog&)> folder;
+    std::function<std::optional<std::string>(const SaveDialog&)> save;
+};
+void setDialogStandIn(DialogStandIn standIn);
+
 /// Whether this can be the name of a file: not empty, ".", "..", and without "/" and NUL.
 bool isFileName(const std::string& name);
 

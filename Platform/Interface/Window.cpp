@@ -159,9 +159,15 @@ void Window::show()
 {
     if (!impl_->QWidget::isVisible() && impl_->options.size == Size())
         impl_->scene().refresh();
+    const bool isNew = !impl_->QWidget::isVisible();
     if (impl_->isMinimized())
         impl_->showNormal();
     impl_->QWidget::show();
+    if (isNew) {
+        impl_->setFocus();
+        impl_->scene().refresh();
+        impl_->scene().focusFirst();
+    }
     impl_->raise();
     impl_->activateWindow();
 }

@@ -115,36 +115,34 @@ std::uint64_t History::addFolder(const std::string& path)
 
 bool History::isRowGood(std::uint64_t row) const { return row >= oldestGoodRow_ && nextID_ - row < events::folderSpan; }
 
-const History::Change* History::waitingChange(std::uint64_t folderRow, std::string_view name, std::uint64_t item) const
+void History::add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags)
 {
-    const auto latest = latest_.find(placeHash(folderRow, name));
-    if (latest == latest_.end())
-        return nullptr;
-    const Change& change = changes_[latest->second];
-    return change.folder == folderRow && change.item == item && change.name == name ? &change : nullptr;
-}
-
-bool History::hasWaiting(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags) const
-{
-    const Change* change = waitingChange(folderRow, name, item);
-    return change && change->flags & flags;
-}
-
-bool History::add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags)
-{
-    if (const Change* waiting = waitingChange(folderRow, name, item)) {
-        changes_[static_cast<std::size_t>(waiting - changes_.data())].flags |= flags;
-        return false;
+    const auto [latest, isNew] = latest_.try_emplace(placeHash(folderRow, name), changes_.size());
+    if (!isNew) {
+        Change& change = changes_[latest->second];
+        if (change.folder == folderRow && change.item == item && change.name == name) {
+            change.flags |= flags;
+            return;
+        }
+        latest->second = changes_.size();
     }
-    latest_[placeHash(folderRow, name)] = changes_.size();
     changes_.push_back({nextID_++, folderRow, std::string(name), item, flags});
-    return true;
 }
 
 void History::addAlone(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags)
 {
     latest_.erase(placeHash(folderRow, name));
     changes_.push_back({nextID_++, folderRow, std::string(name), item, flags});
+}
+
+void History::describe(const std::unordered_map<std::uint64_t, std::uint32_t>& types)
+{
+    for (Change& change : changes_) {
+        if (change.flags & (events::itemIsFile | events::itemIsFolder | events::itemIsLink | drops))
+            continue;
+        const auto type = types.find(change.item);
+        change.flags |= type == types.end() ? events::itemIsFile : type->second;
+    }
 }
 
 void History::commit()

@@ -32,13 +32,12 @@ public:
     std::uint64_t addFolder(const std::string& path);
     bool isRowGood(std::uint64_t row) const;
 
-    /// An item that changed. True: nothing of it waits yet. `describe` then gives its type.
-    bool add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
-    void describe(std::uint32_t typeFlags) { changes_.back().flags |= typeFlags; }
+    /// An item that changed.
+    void add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
     /// The same, never joined with others.
     void addAlone(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
-    /// Whether a change of the item waits that has one of these flags.
-    bool hasWaiting(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags) const;
+    /// Adds the type's flags to the waiting changes that have none: `types` by item, else those of a file.
+    void describe(const std::unordered_map<std::uint64_t, std::uint32_t>& types);
 
     std::size_t waiting() const { return changes_.size(); }
     /// Throws `DatabaseError`; the changes go on waiting.
@@ -69,7 +68,6 @@ private:
     std::int64_t purgeStep() const;
     std::int64_t removeLeadingDrops();
     void clear();
-    const Change* waitingChange(std::uint64_t folderRow, std::string_view name, std::uint64_t item) const;
 
     std::unique_ptr<Database> database_;
     const std::string boot_;

@@ -30,22 +30,17 @@ std::int64_t nanosecondsNow() { return static_cast<std::int64_t>(Time::now().sec
 /// before, and reported then.
 constexpr std::int64_t longestMapping = 300'000'000'000; // nanoseconds
 
-std::uint32_t typeOf(FileInfo::Kind kind)
+std::uint32_t typeOf(const std::optional<FileInfo>& info)
 {
-    switch (kind) {
-    case FileInfo::Kind::folder: return itemIsFolder;
-    case FileInfo::Kind::link: return itemIsLink;
-    default: return itemIsFile;
-    }
-}
-
-std::uint32_t typeOf(const std::string& path)
-{
-    const auto info = files::info(path);
     if (!info)
         return itemIsFile;
-    const bool isHardLink = info->kind == FileInfo::Kind::file && info->links > 1;
-    return isHardLink ? itemIsFile | itemIsHardLink : typeOf(info->kind);
+    switch (info->kind) {
+    case FileInfo::Kind::folder: return itemIsFolder;
+    case FileInfo::Kind::link: return itemIsLink;
+    case FileInfo::Kind::file: return info->links > 1 ? itemIsFile | itemIsHardLink : itemIsFile;
+    case FileInfo::Kind::other: return itemIsFile;
+    }
+    return itemIsFile;
 }
 
 } // namespace
@@ -167,7 +162,7 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
             continue;
         std::uint32_t type = entry->d_type == DT_DIR ? itemIsFolder : entry->d_type == DT_LNK ? itemIsLink : itemIsFile;
         if (entry->d_type == DT_UNKNOWN)
-            type = typeOf(concat(tree_.find(id)->path, "/", name));
+            type = typeOf(files::info(concat(tree_.find(id)->path, "/", name)));
         if (type != itemIsFolder && !reports)
             continue;
         const auto item = files::identity(descriptor, entry->d_name);
@@ -259,9 +254,9 @@ void Recorder::applyRename(const Report& report)
     Folder* from = tree_.find(report.place.folder);
     Folder* to = tree_.find(report.destination.folder);
     const bool isFolder = report.isFolder();
-    const std::uint32_t type = isFolder ? itemIsFolder
-                               : to     ? typeOf(concat(to->path, "/", report.destination.name))
-                                        : itemIsFile;
+    const std::uint32_t type = isFolder ? std::uint32_t{itemIsFolder} : 0;
+    if (!isFolder && to)
+        noteFile(report.item, report.destination, false);
     // The volume's edge is as that of a disk: what crosses it is new here, or gone.
     if (from && to) {
         payLoss();
@@ -310,16 +305,12 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
         flags |= itemModified;
     if (report.changes & FAN_ATTRIB)
         flags |= itemMetadataChanged;
-    if (!flags && report.changes & FAN_CLOSE_WRITE && wasWritten(report, folder))
-        flags = itemModified;
+    if (flags & (itemCreated | itemModified))
+        noteWriting(report.item);
+    if (!report.isFolder() && !isGone(report))
+        noteFile(report.item, report.place, report.changes & FAN_CLOSE_WRITE);
     if (!flags)
         return;
-
-    if (flags & (itemCreated | itemModified)) {
-        if (written_.size() >= mostWritten)
-            written_.clear();
-        written_[report.item] = nanosecondsNow();
-    }
     if (report.isFolder())
         flags |= itemIsFolder;
     add(folder, report.place.name, report.item, flags);
@@ -333,13 +324,56 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
     }
 }
 
-/// Whether a file that was closed after writing has changes that no report told of.
-bool Recorder::wasWritten(const Report& report, const Folder& folder) const
+// MARK: Files
+
+void Recorder::noteFile(std::uint64_t item, const Place& place, bool isClosed)
 {
-    const auto info = files::info(concat(folder.path, "/", report.place.name));
-    const auto reported = written_.find(report.item);
+    ChangedFile& file = changedFiles_[item];
+    file.folder = place.folder;
+    file.name = place.name;
+    file.isClosed = file.isClosed || isClosed;
+}
+
+/// Whether there is nothing left to look at.
+bool Recorder::isGone(const Report& report)
+{
+    if (!(report.changes & FAN_DELETE) || report.changes & FAN_CREATE)
+        return false;
+    const auto file = changedFiles_.find(report.item);
+    if (file != changedFiles_.end() && file->second.folder == report.place.folder &&
+        file->second.name == report.place.name)
+        changedFiles_.erase(file);
+    return true;
+}
+
+void Recorder::noteWriting(std::uint64_t item)
+{
+    if (written_.size() >= mostWritten)
+        written_.clear();
+    written_[item] = nanosecondsNow();
+}
+
+/// Whether a file that was closed after writing has changes that no report told of.
+bool Recorder::wasWritten(std::uint64_t item, const FileInfo& info) const
+{
+    const auto reported = written_.find(item);
     const std::int64_t since = reported == written_.end() ? nanosecondsNow() - longestMapping : reported->second;
-    return info && info->kind == FileInfo::Kind::file && info->modifiedNanoseconds > since;
+    return info.kind == FileInfo::Kind::file && info.modifiedNanoseconds > since;
+}
+
+void Recorder::complete()
+{
+    std::unordered_map<std::uint64_t, std::uint32_t> types;
+    for (const auto& [item, file] : std::exchange(changedFiles_, {})) {
+        Folder* folder = tree_.find(file.folder);
+        const auto info = folder ? files::info(concat(folder->path, "/", file.name)) : std::nullopt;
+        types[item] = typeOf(info);
+        if (info && file.isClosed && wasWritten(item, *info)) {
+            noteWriting(item);
+            add(*folder, file.name, item, itemModified);
+        }
+    }
+    history_.describe(types);
 }
 
 // MARK: Changes
@@ -347,9 +381,7 @@ bool Recorder::wasWritten(const Report& report, const Folder& folder) const
 void Recorder::add(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)
 {
     payLoss();
-    const bool isFirst = history_.add(row(folder), name, item, flags);
-    if (isFirst && !(flags & (itemIsFolder | itemIsFile | itemIsLink)))
-        history_.describe(typeOf(concat(folder.path, "/", name)));
+    history_.add(row(folder), name, item, flags);
 }
 
 void Recorder::addAlone(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)

@@ -37,6 +37,10 @@ public:
     /// Changes were lost, somewhere in the volume.
     void addLoss();
 
+    /// To be called before the waiting changes are written: looks at the files among them, once at each.
+    void complete();
+    bool hasWork() const { return history_.waiting() > 0 || !changedFiles_.empty(); }
+
     /// Before and after an ID is told. While not everything is watched, a loss comes between any two IDs that are told,
     /// and before anything else: nobody can take the time between them for complete.
     void settle();
@@ -51,6 +55,12 @@ private:
         std::uint64_t id;
         std::uint64_t parent;
         std::string name;
+    };
+    /// A file that has to be looked at, where it was last.
+    struct ChangedFile {
+        std::uint64_t folder;
+        std::string name;
+        bool isClosed; // after it was open for writing
     };
     using Folder = FolderTree::Folder;
 
@@ -69,7 +79,10 @@ private:
     void applyRename(const Report& report);
     void applyToFolder(const Report& report, Folder& folder);
     void applyToItem(const Report& report, Folder& folder);
-    bool wasWritten(const Report& report, const Folder& folder) const;
+    void noteFile(std::uint64_t item, const Place& place, bool isClosed);
+    bool isGone(const Report& report);
+    void noteWriting(std::uint64_t item);
+    bool wasWritten(std::uint64_t item, const FileInfo& info) const;
 
     void add(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags);
     void addAlone(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags);
@@ -88,10 +101,11 @@ private:
 
     FolderTree tree_;
     Folder aboveVolume_;
-    std::vector<Found> unchecked_;                            // listed since the last mark was asked for
-    std::vector<Found> waitingCheck_;                         // to be checked at `checkMark_`
-    std::uint64_t checkMark_ = 0;                             // 0: none is on its way
-    std::unordered_map<std::uint64_t, std::int64_t> written_; // files: when they were last reported as written
+    std::vector<Found> unchecked_;                                // listed since the last mark was asked for
+    std::vector<Found> waitingCheck_;                             // to be checked at `checkMark_`
+    std::uint64_t checkMark_ = 0;                                 // 0: none is on its way
+    std::unordered_map<std::uint64_t, ChangedFile> changedFiles_; // by identity, since the last commit
+    std::unordered_map<std::uint64_t, std::int64_t> written_;     // files: when they were last reported as written
 
     std::unordered_set<std::uint64_t> unwatched_; // the kernel watches no more folders
     std::chrono::steady_clock::time_point nextRetry_;

@@ -53,7 +53,7 @@ void Service::run()
 
 void Service::apply(const FolderWatch::Batch& batch)
 {
-    const bool hadNone = history_.waiting() == 0;
+    const bool hadNone = !recorder_.hasWork();
     FolderWatch::forEach(batch, [this](const Report& report) {
         const bool isOwn = report.place.folder == folder_;
         if (isOwn && (report.changes & (FAN_DELETE_SELF | FAN_MOVE_SELF) || report.place.name == events::socketName))
@@ -74,7 +74,7 @@ void Service::apply(const FolderWatch::Batch& batch)
 /// Seconds until the waiting changes are due; below 0 where there are none.
 double Service::secondsToCommit() const
 {
-    if (history_.waiting() == 0)
+    if (!recorder_.hasWork())
         return -1;
     return std::max(0.0, std::chrono::duration<double>(commitTime_ - Clock::now()).count());
 }
@@ -82,6 +82,7 @@ double Service::secondsToCommit() const
 bool Service::commit()
 {
     const std::uint64_t before = history_.lastID();
+    recorder_.complete();
     try {
         history_.commit();
     } catch (const DatabaseError& error) {

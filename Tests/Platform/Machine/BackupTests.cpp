@@ -133,6 +133,17 @@ TEST_F(Backups, NoticeEveryKindOfChange)
     EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
 }
 
+TEST_F(Backups, KeepHolesAsHoles)
+{
+    machine.write("sparse", "start");
+    ASSERT_EQ(::truncate(machine.path("sparse").c_str(), 50 << 20), 0);
+    const PracticeBackup backup = machine.backUp();
+    EXPECT_EQ(backup.read("sparse"), machine.read("sparse"));
+    struct stat status;
+    ASSERT_EQ(::stat(backup.path("sparse").c_str(), &status), 0);
+    EXPECT_LT(status.st_blocks * 512, 1 << 20);
+}
+
 TEST_F(Backups, KeepNamesAsTheyAre)
 {
     for (const char* name :

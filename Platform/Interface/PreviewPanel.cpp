@@ -1,0 +1,212 @@
+#include "Platform/Interface/PreviewPanel.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Interface/Application.h"
+#include "Platform/Interface/FilePictures.h"
+#include "Platform/Interface/SceneWidget.h"
+#include "Platform/Interface/Views.h"
+#include "Platform/Interface/Window.h"
+#include "Platform/Interface/WindowList.h"
+
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWindow>
+
+#include <algorithm>
+#include <map>
+
+namespace platform::ui {
+namespace {
+
+/// Read in one go, within bounds; what comes after is cut.
+std::optional<std::string> readText(const std::string& path)
+{
+    constexpr std::uint64_t most = 1 << 20;
+    try {
+        std::string text = files::read(path, most);
+        if (text.find('\0') == std::string::npos && isValidUTF8(text))
+            return text;
+    } catch (const std::exception&) { // too large, or gone: the picture or the icon says enough
+    }
+    return std::nullopt;
+}
+
+Task<> loadPicture(std::string path, State<ImageData> picture, double scale)
+{
+    picture = ImageData();
+    picture = co_await thumbnail(path, {900, 900}, scale);
+}
+
+struct PreviewContent {
+    std::optional<PreviewItem> item;
+    int index = 0;
+    int count = 0;
+
+    Element body() const
+    {
+        if (!item)
+            return EmptyPage("Nothing to show", "eye");
+        auto picture = state(ImageData());
+        const double scale = environment().scale;
+        return VStack({.spacing = 0},
+            {
+                WindowBar(
+                    {.title = item->title, .subtitle = count > 1 ? concat(index + 1, " / ", count) : std::string()}),
+                content(*picture) | padding(16) | fill() |
+                    task(item->path, [this, picture, scale] { return loadPicture(item->path, picture, scale); }),
+            });
+    }
+
+private:
+    Element content(const ImageData& picture) const
+    {
+        if (const auto text = item->path.ends_with(".pdf") ? std::nullopt : readText(item->path))
+            return ScrollView(
+                Text(*text) | font({12, Weight::regular, true}) | selectable() | fillWidth(Horizontal::leading));
+        if (!picture.isEmpty())
+            return Image(picture);
+        const auto known = files::info(item->path);
+        const bool isFolder = known && known->kind == FileInfo::Kind::folder;
+        return VStack(
+            {.spacing = 12}, {
+                                 Image(fileIcon(item->path, isFolder, 128, environment().scale)) | frame(128, 128),
+                                 Text(item->title) | font(Font::title3),
+                             });
+    }
+};
+
+} // namespace
+
+struct PreviewPanel::Impl final : SceneWidget {
+    explicit Impl(PreviewPanel& owner) : SceneWidget(nullptr, Qt::Tool), panel(owner)
+    {
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        resize(620, 520);
+        const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
+        move(area.center() - rect().center());
+        connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this] {
+            if (QWidget::isVisible())
+                panel.updateController();
+        });
+    }
+
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const KeyPress press = keyPressOf(*event);
+        if (source && source->handlePreviewKey(panel, press))
+            return;
+        if (press.key == Key::escape)
+            panel.orderOut();
+        else if (press.key == Key::left || press.key == Key::up)
+            panel.setCurrentIndex(index - 1);
+        else if (press.key == Key::right || press.key == Key::down)
+            panel.setCurrentIndex(index + 1);
+        else
+            SceneWidget::keyPressEvent(event);
+    }
+
+    void show()
+    {
+        const int count = source ? source->previewItemCount(panel) : 0;
+        const auto item = count > 0 ? source->previewItem(panel, index) : nullptr;
+        scene().show(PreviewContent{item ? std::optional(*item) : std::nullopt, index, count});
+    }
+
+    PreviewPanel& panel;
+    PreviewController* controller = nullptr;
+    PreviewSource* source = nullptr;
+    int index = 0;
+};
+
+namespace {
+
+std::map<Window*, PreviewController*>& controllers()
+{
+    static std::map<Window*, PreviewController*> all;
+    return all;
+}
+
+PreviewPanel* thePanel = nullptr;
+Window* lastKey = nullptr; // counts while the panel itself has the keyboard
+
+} // namespace
+
+PreviewPanel::PreviewPanel() : impl_(std::make_unique<Impl>(*this)) { joinWindows(*impl_); }
+
+PreviewPanel::~PreviewPanel() = default;
+
+bool PreviewPanel::exists() { return thePanel != nullptr; }
+
+PreviewPanel& PreviewPanel::shared()
+{
+    if (!thePanel)
+        thePanel = new PreviewPanel; // until the process ends, like the system's own
+    return *thePanel;
+}
+
+void PreviewPanel::setController(Window& window, PreviewController* controller)
+{
+    PreviewController* const former = std::exchange(controllers()[&window], controller);
+    if (!controller) {
+        controllers().erase(&window);
+        if (lastKey == &window)
+            lastKey = nullptr;
+    }
+    if (thePanel && former && thePanel->impl_->controller == former && former != controller)
+        thePanel->updateController();
+}
+
+bool PreviewPanel::isVisible() const { return impl_->QWidget::isVisible(); }
+
+void PreviewPanel::orderFront()
+{
+    impl_->show();
+    impl_->QWidget::show();
+    impl_->raise();
+}
+
+void PreviewPanel::orderOut()
+{
+    impl_->hide();
+    impl_->scene().show({});
+}
+
+void PreviewPanel::updateController()
+{
+    if (Window* const key = Window::key())
+        lastKey = key;
+    const auto found = controllers().find(lastKey);
+    PreviewController* next = found == controllers().end() ? nullptr : found->second;
+    if (next && !next->acceptsPreviewPanelControl(*this))
+        next = nullptr;
+    if (next == impl_->controller)
+        return;
+    if (PreviewController* const former = std::exchange(impl_->controller, next))
+        former->endPreviewPanelControl(*this);
+    if (next)
+        next->beginPreviewPanelControl(*this);
+}
+
+PreviewSource* PreviewPanel::source() const { return impl_->source; }
+
+void PreviewPanel::setSource(PreviewSource* source)
+{
+    impl_->source = source;
+    reloadData();
+}
+
+void PreviewPanel::reloadData() { setCurrentIndex(impl_->index); }
+
+int PreviewPanel::currentIndex() const { return impl_->index; }
+
+void PreviewPanel::setCurrentIndex(int index)
+{
+    const int count = impl_->source ? impl_->source->previewItemCount(*this) : 0;
+    impl_->index = std::clamp(index, 0, std::max(0, count - 1));
+    if (isVisible())
+        impl_->show();
+}
+
+} // namespace platform::ui
