@@ -126,6 +126,16 @@ double scan(const std::string& everyName, const Words& words)
     return seconds;
 }
 
+/// A second index like the first, but for the full-text index over its names.
+std::unique_ptr<ChangeIndexStore> copyWithoutNames(ChangeIndexStore& store, const std::string& file)
+{
+    store.truncateWAL();
+    const std::string copy = file + "-plain";
+    std::filesystem::copy_file(file, copy);
+    platform::Database(copy, platform::Database::Access::readWrite, 1000).execute("DROP TABLE path_names");
+    return std::make_unique<ChangeIndexStore>(copy);
+}
+
 } // namespace
 
 int main()
@@ -142,9 +152,13 @@ int main()
         measure::print("writing the index", filling, nameCount, "names");
 
         const double searches = 2;
-        measure::print("common word, index", search(store, everyName, commonWords), searches, "pages");
+        const auto plain = copyWithoutNames(store, file);
+        measure::print("rare word, without full-text index", search(*plain, everyName, rareWords), searches, "pages");
+        measure::print(
+            "common word, without full-text index", search(*plain, everyName, commonWords), searches, "pages");
+        measure::print("common word", search(store, everyName, commonWords), searches, "pages");
         measure::print("common word, scan in memory", scan(everyName, commonWords), searches, "pages");
-        measure::compare("search", {"rare word, index", [&] { return search(store, everyName, rareWords); }},
+        measure::compare("search", {"rare word", [&] { return search(store, everyName, rareWords); }},
             {"rare word, scan in memory", [&] { return scan(everyName, rareWords); }}, searches, "pages");
     }
     std::filesystem::remove_all(folder);
