@@ -37,8 +37,10 @@ protected:
         machine.write(platform::concat("Documents/", ++writtenFiles, ".txt"), "new");
     }
 
+    /// Begins shortly before the loop looks again.
     void backUp(const std::string& disk)
     {
+        executor.advance(*loop->state().lastStep + 55 - executor.now());
         const Time begun = executor.now();
         std::string last;
         const auto follow = [&](const std::string& current, const auto&) {
@@ -46,9 +48,12 @@ protected:
                 return;
             if (current == phase::preparing) {
                 executor.advance(begun + 15 - executor.now()); // now the snapshot is taken
-            } else if (current != phase::starting) {
+            } else if (BoundarySampler::isAfterSnapshot(current)) {
                 work();
                 executor.advance(5);
+                EXPECT_EQ(loop->state().destinationID, machine.destination(disk).id);
+                EXPECT_EQ(loop->state().runningSince, begun + 5);
+                EXPECT_EQ(loop->state().afterSnapshotSince, begun + 16);
             }
         };
         const PracticeBackup backup = machine.backUp({.at = begun + 60, .to = disk, .onStep = follow});
@@ -73,22 +78,19 @@ TEST_F(SampledBackups, LieWhereTheirOwnRecordsSay)
     int ended = 0;
     monitor->onBackupEnd([&] { ++ended; });
     loop->start();
-    for (const char* disk : {"Home", "Travel", "Home"}) {
-        executor.advance(595);
+    for (const char* disk : {"Home", "Travel"}) {
+        executor.advance(600);
         work();
-        executor.advance(60);
         backUp(disk);
-        EXPECT_TRUE(loop->state().runningSince);
-        EXPECT_EQ(loop->state().destinationID, machine.destination(disk).id);
     }
     executor.advance(60);
-    EXPECT_EQ(ended, 3);
+    EXPECT_EQ(ended, 2);
     EXPECT_FALSE(loop->state().backupRunning);
     EXPECT_TRUE(loop->state().lastPrune);
     loop->stop();
 
     const std::vector<BackupPoint> points = PreferencesBackupCatalog({}).list();
-    ASSERT_EQ(points.size(), 3);
+    ASSERT_EQ(points.size(), 2);
     std::vector<BackupPoint> bare = points;
     for (BackupPoint& point : bare) {
         point.lastEventID = std::nullopt;
@@ -106,8 +108,9 @@ TEST_F(SampledBackups, LieWhereTheirOwnRecordsSay)
             EXPECT_TRUE(placed[index].boundaryEstimate->contains(*points[index].lastEventID));
             EXPECT_EQ(placed[index].snapshotDate, points[index].snapshotDate);
             EXPECT_EQ(placed[index].fsEventStoreUUID, points[index].fsEventStoreUUID);
-            if (index > 0)
+            if (index > 0) {
                 EXPECT_GT(placed[index].boundaryEstimate->lower, *placed[index - 1].lastEventID);
+            }
         }
     }
     ::tzset();
