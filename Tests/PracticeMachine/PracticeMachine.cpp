@@ -36,6 +36,14 @@ std::string newFolder()
     return paths::real(folder).value_or(folder);
 }
 
+/// Test programs lie in a folder beside that of the machine's programs.
+std::string programFolder()
+{
+    if (const char* named = std::getenv("CORVANE_PROGRAMS"))
+        return named;
+    return paths::append(paths::parent(paths::parent(files::linkTarget("/proc/self/exe"))), "bin");
+}
+
 PracticeBackup described(const timemachine::StoredBackup& backup, const std::string& home)
 {
     return {.name = backup.name,
@@ -54,6 +62,7 @@ PracticeMachine::PracticeMachine(const Options& options)
     files::createFolders(home_);
     setEnvironment("CORVANE_SYSTEM_ROOT", paths::append(folder_, "machine"));
     setEnvironment("CORVANE_DATA_VOLUME", home_);
+    setEnvironment("CORVANE_PROGRAMS", programFolder());
     setEnvironment("HOME", home_);
     for (const char* name : {"XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_CONFIG_HOME"})
         setEnvironment(name, "");

@@ -133,6 +133,19 @@ TEST_F(Backups, NoticeEveryKindOfChange)
     EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
 }
 
+TEST_F(Backups, KeepAndGiveUpFoldersThatRefuseChanges)
+{
+    machine.write("Locked/inner/a", "a");
+    ASSERT_EQ(::chmod(machine.path("Locked/inner").c_str(), 0500), 0);
+    const PracticeBackup first = machine.backUp();
+    const PracticeBackup second = machine.backUp();
+    EXPECT_EQ(files::info(second.path("Locked/inner"))->mode, 0500u);
+    ASSERT_EQ(machine.tmutil({"delete", first.name}).exitCode, 0);
+    EXPECT_FALSE(files::exists(first.folder));
+    EXPECT_EQ(second.read("Locked/inner/a"), "a");
+    EXPECT_THAT(files::contents(machine.diskFolder("Backups")), ElementsAre(".timemachine"));
+}
+
 TEST_F(Backups, KeepHolesAsHoles)
 {
     machine.write("sparse", "start");
