@@ -1,5 +1,6 @@
 #include "Platform/Interface/Application.h"
 
+#include "Platform/Interface/Accessible.h"
 #include "Platform/Interface/DesktopSettings.h"
 #include "Platform/Interface/Painting.h"
 #include "Platform/Interface/TextBlock.h"
@@ -56,6 +57,7 @@ Application::Application(int& count, char** arguments, const std::string& name)
     QApplication::setQuitOnLastWindowClosed(false); // the status item stays
     QApplication::setFont(toQt(Font::body));
     QApplication::setStyle(QStringLiteral("Fusion"));
+    installAccessibility();
     impl_->timer.setSingleShot(true);
     QObject::connect(&impl_->timer, &QTimer::timeout, [] { MainLoop::shared().runPending(); });
     MainLoop::shared().setDriver([impl = impl_.get()](double seconds) { impl->drive(seconds); });

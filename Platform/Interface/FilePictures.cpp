@@ -6,6 +6,7 @@
 #include "Platform/Interface/SymbolDrawings.h"
 #include "Platform/Interface/TextBlock.h"
 #include "Platform/Interface/Thumbnails.h"
+#include "Platform/Interface/Toolkit.h"
 #include "Platform/Threads/Callback.h"
 #include "Platform/Threads/Thread.h"
 
@@ -53,6 +54,7 @@ QImage drawnIcon(bool isFolder, double size, double scale)
 
 ImageData fileIcon(const std::string& path, bool isFolder, double size, double scale)
 {
+    needToolkit();
     useIconTheme();
     const QStringList names = iconNames(path, isFolder);
     static std::map<std::tuple<QString, double, double>, ImageData> known;

@@ -1,5 +1,6 @@
 #include "Platform/Interface/SceneWidget.h"
 
+#include "Platform/Interface/Accessible.h"
 #include "Platform/Interface/Application.h"
 #include "Platform/Interface/NativeMenu.h"
 #include "Platform/Interface/Painting.h"
@@ -60,6 +61,7 @@ void SceneWidget::useEnvironment(Environment environment)
 void SceneWidget::refresh()
 {
     scene_.refresh();
+    accessibilityChanged(*this);
     if (!followsContent_)
         return;
     const Size ideal = scene_.idealSize();

@@ -4,10 +4,10 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Scene.h"
+#include "Platform/Interface/Toolkit.h"
 #include "Platform/Interface/ViewNode.h"
 #include "Platform/Threads/MainLoop.h"
 
-#include <QApplication>
 #include <QBuffer>
 #include <QImage>
 #include <QPainter>
@@ -20,21 +20,6 @@
 
 namespace platform::ui {
 namespace {
-
-/// Fonts and pictures need the toolkit's application, if only one without a display.
-void needApplication()
-{
-    if (QCoreApplication::instance())
-        return;
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
-    static int count = 1;
-    static char name[] = "quillmere";
-    static char* arguments[] = {name, nullptr};
-    static auto* const application =
-        new QApplication(count, arguments); // as long as the process: nothing may outlive it
-    static_cast<void>(application);
-}
 
 void gatherViews(const Node& node, const std::type_info& type, std::vector<const void*>& found)
 {
@@ -85,7 +70,7 @@ const SpeechItem* find(
 
 Shown::Shown(Element element, Proposal offered, Environment environment) : scene_(std::make_unique<Scene>())
 {
-    needApplication();
+    needToolkit();
     scene_->setEnvironment(std::move(environment));
     scene_->offer(offered);
     show(std::move(element));
@@ -279,6 +264,13 @@ void Shown::doubleClick(Point point)
 void Shown::leave()
 {
     scene_->pointerLeft();
+    settle();
+}
+
+void Shown::scroll(Point at, double points)
+{
+    settle();
+    scene_->scroll(at, {0, points});
     settle();
 }
 

@@ -90,6 +90,8 @@ public:
     void leave();
     /// Presses at one point and lets go at another.
     void drag(Point from, Point to);
+    /// The wheel: down, or up for less than 0.
+    void scroll(Point at, double points);
     bool type(const KeyPress& press);
     std::string tooltipAt(Point point);
 

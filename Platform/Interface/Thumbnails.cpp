@@ -4,6 +4,7 @@
 #include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/FilePictures.h"
+#include "Platform/Interface/Toolkit.h"
 
 #include <QFile>
 #include <QFont>
@@ -109,6 +110,7 @@ QImage make(const std::string& path, QSize room)
 
 ImageData makeThumbnail(const std::string& path, Size size, double scale)
 {
+    needToolkit();
     try {
         QImage image = make(path, pixelsFor(size, scale));
         image.setDevicePixelRatio(scale);

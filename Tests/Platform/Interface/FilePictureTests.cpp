@@ -1,0 +1,84 @@
+#include "Platform/Foundation/Files.h"
+#include "Platform/Interface/FilePictures.h"
+
+#include <gtest/gtest.h>
+
+#include <QImage>
+
+#include <cstdlib>
+
+namespace {
+
+using namespace platform::ui;
+
+class FilePictures : public testing::Test {
+protected:
+    FilePictures()
+    {
+        std::string name = "/tmp/test-pictures-XXXXXX";
+        folder = ::mkdtemp(name.data()) ? name : "";
+    }
+    ~FilePictures() override { platform::files::remove(folder); }
+
+    std::string write(const std::string& name, const std::string& bytes) const
+    {
+        platform::files::writeAtomically(folder + "/" + name, bytes);
+        return folder + "/" + name;
+    }
+
+    std::string folder;
+};
+
+std::string bigEndian(std::uint32_t number)
+{
+    return {static_cast<char>(number >> 24), static_cast<char>(number >> 16), static_cast<char>(number >> 8),
+        static_cast<char>(number)};
+}
+
+/// The beginning of a PNG file that claims this size; its checksum is right.
+std::string pngHeader(std::uint32_t width, std::uint32_t height)
+{
+    const std::string chunk = "IHDR" + bigEndian(width) + bigEndian(height) + std::string("\x08\x06\0\0\0", 5);
+    std::uint32_t sum = ~0u;
+    for (const char byte : chunk) {
+        sum ^= static_cast<unsigned char>(byte);
+        for (int bit = 0; bit < 8; ++bit)
+            sum = sum >> 1 ^ (sum & 1 ? 0xedb88320u : 0);
+    }
+    return "\x89PNG\r\n\x1a\n" + bigEndian(13) + chunk + bigEndian(~sum);
+}
+
+TEST_F(FilePictures, ThumbnailsFitTheirRoom)
+{
+    QImage image(600, 300, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const std::string path = folder + "/picture.png";
+    ASSERT_TRUE(image.save(QString::fromStdString(path)));
+    const ImageData small = makeThumbnail(path, {100, 100}, 2);
+    EXPECT_EQ(small.size(), (Size{100, 50}));
+    EXPECT_EQ(small.image().pixelColor(10, 10), QColor(Qt::red));
+    EXPECT_EQ(makeThumbnail(path, {1000, 1000}, 1).size(), (Size{600, 300})) << "never larger than it is";
+    EXPECT_FALSE(makeThumbnail(write("notes.txt", "Dear landlord,\n"), {100, 100}, 1).isEmpty());
+}
+
+TEST_F(FilePictures, HostileFilesHaveNone)
+{
+    const Size room{200, 200};
+    EXPECT_TRUE(makeThumbnail(write("huge.png", pngHeader(100000, 100000)), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(write("cut.png", pngHeader(100, 100)), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(write("drawing.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>"), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(write("binary.txt", std::string("a\0b", 3)), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(write("broken.pdf", "%PDF-1.4 nothing"), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(folder, room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(folder + "/missing.png", room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail("/dev/zero", room, 2).isEmpty());
+}
+
+TEST_F(FilePictures, EveryItemHasAnIcon)
+{
+    for (const char* name : {"a.pdf", "b.unknown-kind", "c", "", "d\xff.txt"})
+        for (const bool isFolder : {false, true})
+            EXPECT_EQ(fileIcon(folder + "/" + name, isFolder, 24, 1).size().width, 24) << name;
+}
+
+} // namespace
