@@ -201,6 +201,21 @@ void setAutomatic(bool isAutomatic)
     BackupPreferences::change([&](BackupPreferences& preferences) { preferences.isAutomatic = isAutomatic; });
 }
 
+void enable(const Arguments&)
+{
+    setAutomatic(true);
+    const std::string program = paths::append(paths::parent(machine::path(machine::tmutil)), "backupd");
+    const pid_t child = ::fork();
+    if (child < 0)
+        throw SystemError(errno, "cannot start automatic backups");
+    if (child > 0)
+        return;
+    ::setsid();
+    leaveOutputs();
+    ::execl(program.c_str(), program.c_str(), nullptr);
+    ::_exit(EXIT_FAILURE);
+}
+
 } // namespace
 
 const std::map<std::string, Verb> changingVerbs = {
@@ -208,7 +223,7 @@ const std::map<std::string, Verb> changingVerbs = {
     {"delete", {deleteBackups, "[-d VOLUME] [-t DATE] [BACKUP...]"}},
     {"deletelocalsnapshots", {deleteSnapshots, "DATE..."}},
     {"disable", {[](const Arguments&) { setAutomatic(false); }, ""}},
-    {"enable", {[](const Arguments&) { setAutomatic(true); }, ""}},
+    {"enable", {enable, ""}},
     {"localsnapshot", {makeSnapshot, "[--at DATE]"}},
     {"removedestination", {removeDestinationByID, "ID"}},
     {"removeexclusion", {[](const Arguments& arguments) { changeExclusions(arguments, false); }, "[-p] ITEM..."}},

@@ -160,6 +160,20 @@ TEST_F(Tmutil, StartsBackupsInTheBackground)
     EXPECT_EQ(machine.backups("Backups").front().read("a"), "a");
 }
 
+TEST_F(Tmutil, HasBackupsMadeByItselfWhileThatIsOn)
+{
+    machine.write("a", "a");
+    machine.addDisk("Backups");
+    ASSERT_EQ(machine.tmutil({"enable"}).exitCode, 0);
+    for (int tries = 0; machine.destination("Backups").backups.empty() && tries < 3000; ++tries)
+        ::usleep(10'000);
+    ASSERT_EQ(machine.backups("Backups").size(), 1u);
+    EXPECT_EQ(machine.backups("Backups").front().read("a"), "a");
+
+    ASSERT_EQ(machine.tmutil({"startbackup", "--auto", "--block"}).exitCode, 0);
+    EXPECT_EQ(machine.backups("Backups").size(), 1u) << "the next one is due in an hour";
+}
+
 TEST_F(Tmutil, RefusesWhatItDoesNotUnderstand)
 {
     EXPECT_EQ(machine.tmutil({}).exitCode, 64);
