@@ -174,7 +174,7 @@ std::vector<Snapshot> snapshots(const std::string& point)
         if (info && info->kind == FileInfo::Kind::folder && (name.ends_with(".local") || name.ends_with(".backup")))
             found.push_back({snapshotPrefix + name, {static_cast<double>(info->modifiedNanoseconds) / 1e9}, tree});
     }
-    std::sort(found.begin(), found.end(), [](const Snapshot& a, const Snapshot& b) { return a.name < b.name; });
+    std::sort(found.begin(), found.end(), [](const Snapshot& a, const Snapshot& b) { return a.created < b.created; });
     return found;
 }
 

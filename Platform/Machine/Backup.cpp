@@ -14,12 +14,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <cmath>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <thread>
 #include <unistd.h>
 
 namespace platform::timemachine {
@@ -273,7 +271,7 @@ private:
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
         dateFolder(work_);
         waitForDisk();
-        snapshot.takePlace(paths::append(disks::snapshotFolder(disk_.point), name_ + ".backup"));
+        snapshot.takePlace(snapshotPath());
         made_.write(recordFile());
         rememberBackups(destination_, [&](BackupPreferences& preferences, Destination& destination) {
             preferences.lastActivity = date_;
@@ -282,18 +280,19 @@ private:
         });
     }
 
-    /// Backups are told apart by the second.
+    /// Names are made of local times, which come twice when the clocks go back.
     void chooseDate()
     {
         date_ = options_.at.value_or(Time::now());
-        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
-        while (!options_.at && !backups.empty() && backups.back().name >= nameOfDate(date_) &&
-               date_ - backups.back().date < 1) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            date_ = Time::now();
-        }
+        while (files::exists(snapshotPath()))
+            date_ = date_ + 1;
         name_ = nameOfDate(date_);
         made_.rename(name_);
+    }
+
+    std::string snapshotPath() const
+    {
+        return paths::append(disks::snapshotFolder(disk_.point), nameOfDate(date_) + ".backup");
     }
 
     void dateFolder(const std::string& folder) const

@@ -7,6 +7,7 @@
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/TreeCopy.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace platform::timemachine {
@@ -64,6 +65,8 @@ std::vector<StoredBackup> backupsOn(const std::string& point)
             .snapshot = snapshot.tree,
             .folder = folder});
     }
+    std::sort(
+        backups.begin(), backups.end(), [](const StoredBackup& a, const StoredBackup& b) { return a.date < b.date; });
     return backups;
 }
 

@@ -46,6 +46,8 @@ std::string shareFolder(const std::string& host, const std::string& share)
 Destination addDestination(const std::string& place)
 {
     const bool isNetwork = place.starts_with(serverScheme);
+    if (!isNetwork && paths::isInside(machine::dataVolumeFolder(), paths::real(place).value_or(place)))
+        throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", place));
     const disks::Disk disk = isNetwork ? imageOnShare(place) : disks::adoptFolder(place);
     Destination added{.id = newUUID(), .volumeName = disk.volumeName, .volumeUUID = disk.volumeUUID};
     if (isNetwork)

@@ -32,7 +32,9 @@ bool Exclusions::leavesOut(const std::string& path) const
 
 bool Exclusions::covers(const std::string& path) const
 {
-    for (std::string item = path; !item.empty(); item = paths::parent(item)) {
+    const std::optional<std::string> folder = paths::real(paths::parent(path));
+    std::string item = folder ? paths::append(*folder, paths::lastComponent(path)) : path;
+    for (; !item.empty(); item = paths::parent(item)) {
         if (leavesOut(item))
             return true;
         if (item == "/")

@@ -15,7 +15,7 @@ public:
 
     /// The item itself is left out, whatever is above it.
     bool leavesOut(const std::string& path) const;
-    /// The item or a folder above it is left out.
+    /// The item or a folder above it is left out. Links above it are followed.
     bool covers(const std::string& path) const;
 
     /// Marks an item or takes the mark away; it moves with the item.

@@ -195,6 +195,21 @@ TEST_F(Backups, TellTheirPlaceInTime)
     EXPECT_THROW(machine.backUp({.at = date}), BackupError);
 }
 
+TEST_F(Backups, KeepTheirOrderWhenTheClocksGoBack)
+{
+    machine.write("a", "0");
+    const Time first{1'729'985'400}; // 2024-10-27 01:30 in Berlin; 02:30 comes twice
+    std::vector<std::string> contents;
+    for (int hour = 0; hour < 4; ++hour) {
+        machine.write("a", concat(hour));
+        EXPECT_EQ(machine.backUp({.at = first + 3600 * hour}).read("a"), concat(hour));
+    }
+    for (const PracticeBackup& backup : machine.backups("Backups"))
+        contents.push_back(backup.read("a"));
+    EXPECT_THAT(contents, ElementsAre("0", "1", "2", "3"));
+    EXPECT_EQ(machine.localSnapshots().size(), 4u);
+}
+
 TEST_F(Backups, LeaveOutWhatIsExcluded)
 {
     machine.write("Kept/a", "a");

@@ -180,6 +180,7 @@ TEST_F(Tmutil, RefusesWhatItDoesNotUnderstand)
     EXPECT_EQ(machine.tmutil({"restore", "/"}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"compare", "-X", "/a"}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"startbackup", "--at", "yesterday"}).exitCode, 64);
+    EXPECT_EQ(machine.tmutil({"setdestination", "/"}).exitCode, 1);
     const ProcessResult missing = machine.tmutil({"compare", "-X", "/a", "/b"});
     EXPECT_EQ(missing.exitCode, 1);
     EXPECT_THAT(missing.errors, HasSubstr("No such file or directory"));
