@@ -43,7 +43,7 @@ private:
     std::vector<platform::Log::Line::Piece> pieces_;
 };
 
-/// Where an engine component says what it does. It is called from any thread, with none of the component's locks held.
+/// Where an engine component says what it does. It is called from any thread and must not call the component back.
 using EngineLog = std::function<void(PipelineLogLevel, const LogText&)>;
 
 } // namespace corvane

@@ -152,7 +152,7 @@ bool GapFiller::isSaved()
 bool GapFiller::fillsPending() const
 {
     const std::lock_guard guard(lock_);
-    return gaps_.filling() || gaps_.nextFill();
+    return gaps_.hasFills();
 }
 
 void GapFiller::describe(RecorderState& state) const
@@ -161,7 +161,7 @@ void GapFiller::describe(RecorderState& state) const
     state.pendingGaps = gaps_.ranges();
     state.fillingGap = gaps_.filling();
     state.fill = progress_;
-    state.fillsPending = gaps_.filling() || gaps_.nextFill();
+    state.fillsPending = gaps_.hasFills();
     state.lastGapFill = lastFill_;
     state.lastGapFillAt = lastFillAt_;
 }
@@ -306,20 +306,23 @@ GapFiller::Verdict GapFiller::settle(const EventRange& gap, const GapFill& fill,
         return {concat(name, " filled from history (", time, ")"), PipelineLogLevel::info};
     case GapFill::Outcome::partial:
         remove(gap);
-        return {concat(name, ": history starts inside it, covered ",
-                    EventRange{fill.from, gap.upperInclusive}.description(), "; the rest is gone (", time, ")"),
+        return {concat(name, ": history starts inside it, covered ", EventRange{fill.from, fill.last}.description(),
+                    "; the rest is gone (", time, ")"),
             PipelineLogLevel::info};
-    case GapFill::Outcome::upTo: break;
-    case GapFill::Outcome::failed: {
-        const Retry retry = tryAgain(gap, gap);
-        return {concat(name, " not filled: ", fill.why, " (", time, "); ", retry.text), PipelineLogLevel::error,
-            retry.brokeAt};
+    case GapFill::Outcome::upTo: return settleRest(gap, fill, time);
+    case GapFill::Outcome::failed: break;
     }
-    }
+    const Retry retry = tryAgain(gap, gap);
+    return {
+        concat(name, " not filled: ", fill.why, " (", time, "); ", retry.text), PipelineLogLevel::error, retry.brokeAt};
+}
+
+GapFiller::Verdict GapFiller::settleRest(const EventRange& gap, const GapFill& fill, const std::string& time)
+{
     const EventRange rest{fill.last, gap.upperInclusive};
     const Retry retry = tryAgain(gap, rest);
-    const std::string covered =
-        concat(name, ": covered ", EventRange{fill.from, fill.last}.description(), ", ", fill.why, "; ");
+    const std::string covered = concat(
+        "gap ", gap.description(), ": covered ", EventRange{fill.from, fill.last}.description(), ", ", fill.why, "; ");
     if (retry.isNothingLeft)
         return {concat(covered, "the rest is a hole, nothing is left to fill (", time, ")"), PipelineLogLevel::notice};
     return {concat(covered, rest.description(), " is left (", time, "); ", retry.text), PipelineLogLevel::notice,

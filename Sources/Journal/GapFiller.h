@@ -64,6 +64,7 @@ private:
     GapFillReport replay(const EventRange& gap);
     void noteBatch(const std::vector<ChangeEvent>& events, const EventRange& gap);
     Verdict settle(const EventRange& gap, const GapFill& fill, const std::string& time);
+    Verdict settleRest(const EventRange& gap, const GapFill& fill, const std::string& time);
     void remove(const EventRange& gap);
     Retry tryAgain(const EventRange& gap, const EventRange& rest);
     void publish(const Verdict& verdict);

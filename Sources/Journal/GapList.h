@@ -46,6 +46,7 @@ public:
     const std::optional<EventRange>& filling() const { return filling_; }
     /// When the next gap may be tried; nothing where none has attempts left.
     std::optional<platform::Time> nextFill() const;
+    bool hasFills() const { return filling_ || nextFill(); }
 
     bool isStuck(std::uint64_t lower) const { return stuckCount(lower) >= stuckLaunches_; }
     std::int64_t stuckCount(std::uint64_t lower) const;

@@ -64,8 +64,10 @@ JournalRecorder::JournalRecorder(std::shared_ptr<JournalStore> store, std::share
 
 JournalRecorder::~JournalRecorder()
 {
+    context_->endBy(Deadline::after(0));
     if (closing_.joinable())
         closing_.join();
+    context_->end();
 }
 
 // MARK: State

@@ -43,7 +43,7 @@ public:
         std::shared_ptr<const EventSource> source, Configuration configuration,
         std::shared_ptr<SamplingScheduler> control, std::shared_ptr<SamplingScheduler> filler, platform::Clock now,
         EngineLog log);
-    /// Waits for a `stop` that could not finish in its time.
+    /// Waits for a `stop` that could not finish in its time. Without one the next start finds what a crash leaves.
     ~JournalRecorder();
     JournalRecorder(const JournalRecorder&) = delete;
     JournalRecorder& operator=(const JournalRecorder&) = delete;
