@@ -54,8 +54,9 @@ public:
     /// Ends the segment, so that coverage reaches up to now, and begins the next one.
     void rollOver();
 
-    /// Ends the recording for good, within `timeout` seconds however the event stream hangs. Once it has returned
-    /// nothing is written any more. What could not be closed in time is a gap for the next start.
+    /// Ends the recording for good, within `timeout` seconds however the event stream hangs; only a write that waits
+    /// for another connection to the store may take longer. Once it has returned nothing is written any more. What
+    /// could not be closed in time is a gap for the next start.
     void stop(double timeout);
 
     State status() const;
