@@ -149,9 +149,14 @@ void mountSnapshot(const std::string& snapshot, const std::string& device, const
         throw SystemError(EPERM, concat("cannot mount ", snapshot));
     const Staging staging(paths::parent(tree));
     linkTree(tree, staging.path());
-    swapFolders(staging.path(), mount.point);
     mount.isKernels = false;
-    remember(mount);
+    remember(mount); // first, so that there is never a tree that nobody can unmount
+    try {
+        swapFolders(staging.path(), mount.point);
+    } catch (const SystemError&) {
+        forget(mount.point);
+        throw;
+    }
 }
 
 void unmount(const std::string& point)
