@@ -150,18 +150,20 @@ private:
 
     void rememberAttempt() const
     {
-        BackupPreferences::change([&](BackupPreferences& preferences) {
-            Destination* destination = preferences.find(destination_.id);
-            if (!destination)
-                throw BackupError("The destination was removed.");
-            destination->attempts.push_back(begun_);
-            std::sort(destination->attempts.begin(), destination->attempts.end());
-            if (destination->attempts.size() > rememberedAttempts)
-                destination->attempts.erase(destination->attempts.begin());
-            destination->lastActivity = begun_;
-            preferences.lastActivity = begun_;
-            preferences.lastDestinationID = destination_.id;
-        });
+        BackupPreferences::change(
+            [&](BackupPreferences& preferences) {
+                Destination* destination = preferences.find(destination_.id);
+                if (!destination)
+                    throw BackupError("The destination was removed.");
+                destination->attempts.push_back(begun_);
+                std::sort(destination->attempts.begin(), destination->attempts.end());
+                if (destination->attempts.size() > rememberedAttempts)
+                    destination->attempts.erase(destination->attempts.begin());
+                destination->lastActivity = begun_;
+                preferences.lastActivity = begun_;
+                preferences.lastDestinationID = destination_.id;
+            },
+            options_.waitsForDisk);
     }
 
     /// The event position is taken before the first file is read: what changes later belongs to the next backup, even
@@ -236,7 +238,7 @@ private:
                 break;
             deleteBackup(backup);
         }
-        rememberBackups(destination_);
+        rememberBackups(destination_, nullptr, options_.waitsForDisk);
     }
 
     std::string backupPath() const { return paths::append(work_, "new"); }
@@ -273,11 +275,14 @@ private:
         waitForDisk();
         snapshot.takePlace(snapshotPath());
         made_.write(recordFile());
-        rememberBackups(destination_, [&](BackupPreferences& preferences, Destination& destination) {
-            preferences.lastActivity = date_;
-            destination.lastActivity = date_;
-            destination.referenceSnapshot = snapshotDate_;
-        });
+        rememberBackups(
+            destination_,
+            [&](BackupPreferences& preferences, Destination& destination) {
+                preferences.lastActivity = date_;
+                destination.lastActivity = date_;
+                destination.referenceSnapshot = snapshotDate_;
+            },
+            options_.waitsForDisk);
     }
 
     /// Names are made of local times, which come twice when the clocks go back.
@@ -324,7 +329,7 @@ private:
                 deleteBackup(backup);
         }
         if (!thinned.empty())
-            rememberBackups(destination_);
+            rememberBackups(destination_, nullptr, options_.waitsForDisk);
         thinLocalSnapshots(date_);
     }
 

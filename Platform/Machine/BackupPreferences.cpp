@@ -141,13 +141,13 @@ BackupPreferences BackupPreferences::read()
     return preferences;
 }
 
-void BackupPreferences::change(const std::function<void(BackupPreferences&)>& edit)
+void BackupPreferences::change(const std::function<void(BackupPreferences&)>& edit, bool waitsForDisk)
 {
     const MachineLock lock("preferences");
     BackupPreferences preferences = read();
     edit(preferences);
     files::createFolders(paths::parent(file()), 0700);
-    files::writeAtomically(file(), encoded(preferences).binary(), 0600);
+    (waitsForDisk ? files::writeAtomically : files::writeQuickly)(file(), encoded(preferences).binary(), 0600);
 }
 
 } // namespace platform::timemachine

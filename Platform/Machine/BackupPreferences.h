@@ -41,7 +41,8 @@ struct BackupPreferences {
     /// The defaults where there is no file yet.
     static BackupPreferences read();
     /// Gives `edit` the preferences and keeps what it made of them, one at a time over all processes.
-    static void change(const std::function<void(BackupPreferences&)>& edit);
+    /// Without `waitsForDisk` a crash of the machine may cost the file.
+    static void change(const std::function<void(BackupPreferences&)>& edit, bool waitsForDisk = true);
 };
 
 } // namespace platform::timemachine

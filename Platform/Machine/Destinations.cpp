@@ -102,23 +102,25 @@ bool deleteBackupOf(const Destination& destination, const std::string& name)
     return true;
 }
 
-void rememberBackups(
-    const Destination& destination, const std::function<void(BackupPreferences&, Destination&)>& alsoChange)
+void rememberBackups(const Destination& destination,
+    const std::function<void(BackupPreferences&, Destination&)>& alsoChange, bool waitsForDisk)
 {
     const std::optional<disks::Disk> disk = diskOf(destination);
     if (!disk || !disk->isAttached())
         return;
     disks::updateBackupMounts(disk->volumeUUID);
-    BackupPreferences::change([&](BackupPreferences& preferences) {
-        Destination* remembered = preferences.find(destination.id);
-        if (!remembered)
-            return;
-        remembered->backups.clear();
-        for (const StoredBackup& backup : backupsOn(disk->point))
-            remembered->backups.push_back(backup.date);
-        if (alsoChange)
-            alsoChange(preferences, *remembered);
-    });
+    BackupPreferences::change(
+        [&](BackupPreferences& preferences) {
+            Destination* remembered = preferences.find(destination.id);
+            if (!remembered)
+                return;
+            remembered->backups.clear();
+            for (const StoredBackup& backup : backupsOn(disk->point))
+                remembered->backups.push_back(backup.date);
+            if (alsoChange)
+                alsoChange(preferences, *remembered);
+        },
+        waitsForDisk);
 }
 
 std::string attachCurrentDestination()

@@ -25,8 +25,8 @@ bool deleteBackupOf(const Destination& destination, const std::string& name);
 
 /// The preferences repeat what a destination's attached disk holds, so that a backup that a crash kept from them is not
 /// lost. `alsoChange` may change more at once.
-void rememberBackups(
-    const Destination& destination, const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr);
+void rememberBackups(const Destination& destination,
+    const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr, bool waitsForDisk = true);
 
 /// Brings up the current destination's volume, the one last used, and says where it is. Throws `BackupError`.
 std::string attachCurrentDestination();
