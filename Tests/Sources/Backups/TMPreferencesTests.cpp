@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 using namespace corvane;
 using platform::PropertyArray;
 using platform::PropertyDictionary;
@@ -29,7 +31,7 @@ PropertyList destination(const char* id, PropertyDictionary values = {})
 TEST(TMPreferences, TellOfEveryDestination)
 {
     const PropertyDictionary full{{"LastKnownVolumeName", "Backups"}, {"LastBackupActivity", Time{5}},
-        {"SnapshotDates", PropertyArray{Time{30}, "2024-03-05-141502", Time{10}}},
+        {"SnapshotDates", PropertyArray{Time{30}, "2024-03-05-141502", Time{NAN}, Time{10}}},
         {"AttemptDates", PropertyArray{Time{40}}}, {"ReferenceLocalSnapshotDate", "1970-01-01-000007"},
         {"NetworkURL", "smb://nas"}, {"DestinationUUIDs", PropertyArray{"U", 3, "V"}}};
     const std::vector<TMDestination> read = parse({
