@@ -88,11 +88,14 @@ LocalSnapshot makeLocalSnapshot(Time date, const std::function<void(const CopyPr
 bool deleteLocalSnapshot(Time date)
 {
     const MachineLock lock("snapshots");
-    const std::string tree = paths::append(folder(), nameOfDate(date) + ".local");
-    if (!files::exists(tree))
+    const std::vector<disks::Snapshot> snapshots = disks::snapshots(machine::dataVolume);
+    // By its time: the name is in the time zone that the machine had then.
+    const auto found = std::find_if(snapshots.begin(), snapshots.end(),
+        [&](const disks::Snapshot& snapshot) { return snapshot.created.floorSeconds() == date.floorSeconds(); });
+    if (found == snapshots.end())
         return false;
-    files::move(tree, tree + unfinished);
-    removeTree(tree + unfinished);
+    files::move(found->tree, found->tree + unfinished);
+    removeTree(found->tree + unfinished);
     return true;
 }
 

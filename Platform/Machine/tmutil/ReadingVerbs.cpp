@@ -12,6 +12,7 @@
 #include "Platform/Machine/TreeComparison.h"
 #include "Platform/Machine/tmutil/Verbs.h"
 
+#include <algorithm>
 #include <iostream>
 
 namespace platform::timemachine {
@@ -69,11 +70,16 @@ void destinationInfo(const Arguments& arguments)
 
 void status(const Arguments& arguments) { print(*BackupStatus::current().dictionary(), arguments.has("-X")); }
 
+struct MountedBackup {
+    Time date;
+    std::string folder;
+};
+
 /// Where the machine shows the backups of all destinations that are there.
-std::vector<std::string> mountedBackups()
+std::vector<MountedBackup> mountedBackups()
 {
     disks::refresh();
-    std::vector<std::string> folders;
+    std::vector<MountedBackup> backups;
     for (const Destination& destination : BackupPreferences::read().destinations) {
         const std::optional<disks::Disk> disk = diskOf(destination);
         if (!disk || !disk->isAttached())
@@ -81,27 +87,25 @@ std::vector<std::string> mountedBackups()
         const std::string volume = paths::append(machine::path(machine::mountedBackups), disk->volumeUUID);
         for (const StoredBackup& backup : backupsOn(disk->point)) {
             const std::string folder = backup.name + ".backup";
-            folders.push_back(paths::append(paths::append(volume, folder), folder));
+            backups.push_back({backup.date, paths::append(paths::append(volume, folder), folder)});
         }
     }
-    return folders;
+    return backups;
 }
 
 void listBackups(const Arguments&)
 {
-    for (const std::string& folder : mountedBackups())
-        std::cout << folder << '\n';
+    for (const MountedBackup& backup : mountedBackups())
+        std::cout << backup.folder << '\n';
 }
 
 void latestBackup(const Arguments&)
 {
-    std::string latest;
-    for (const std::string& folder : mountedBackups()) {
-        if (paths::lastComponent(folder) > paths::lastComponent(latest))
-            latest = folder;
-    }
-    if (!latest.empty())
-        std::cout << latest << '\n';
+    const std::vector<MountedBackup> backups = mountedBackups();
+    const auto latest = std::max_element(
+        backups.begin(), backups.end(), [](const MountedBackup& a, const MountedBackup& b) { return a.date < b.date; });
+    if (latest != backups.end())
+        std::cout << latest->folder << '\n';
 }
 
 void listLocalSnapshots(const Arguments&)

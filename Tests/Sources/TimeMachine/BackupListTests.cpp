@@ -4,6 +4,7 @@
 #include "Sources/Backups/ListBackupsCatalog.h"
 #include "Sources/Backups/PreferencesBackupCatalog.h"
 #include "Sources/Backups/TMDestinationInfo.h"
+#include "Sources/Index/TMLocalSnapshots.h"
 #include "Tests/PracticeMachine/PracticeMachine.h"
 #include "Tests/Support/TestFolder.h"
 
@@ -169,7 +170,11 @@ TEST_F(AWeekOfBackups, FollowsWhatIsDeletedAndWhereTheComputerGoes)
         EXPECT_TRUE(onDisks().contains(made.rbegin()->first));
         expectPositions(kept);
         EXPECT_EQ(destinations(ListBackupsCatalog({}).list()), destinations(kept));
+        EXPECT_TRUE(std::ranges::is_sorted(machine.backups("Home"), {}, &PracticeBackup::key));
+        EXPECT_EQ(TMUtil::latestBackup(), kept.back().root);
     }
+    backUp(*kept.back().date + 2 * 86400, "Home");
+    EXPECT_EQ(TMLocalSnapshots(true).snapshots().size(), 2) << "thinned, but for the last one of each disk";
     ::tzset();
 }
 
