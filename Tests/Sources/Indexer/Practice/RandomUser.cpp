@@ -23,14 +23,14 @@ void RandomUser::doSomething()
     const std::vector<std::string> documents = items(false);
     const std::uint32_t choice = pick(100);
     if (documents.size() < 10 || choice < 30)
-        return machine_.write(paths::append(anyFolder(), newName()), contents());
+        return machine_.write(newPath(anyFolder()), contents());
     const std::string document = documents[pick(documents.size())];
     if (choice < 45)
         return machine_.write(document, contents());
     if (choice < 60)
         return save(document);
     if (choice < 70)
-        return machine_.move(document, paths::append(anyFolder(), newName()));
+        return machine_.move(document, newPath(anyFolder()));
     if (choice < 80)
         return machine_.remove(document);
     if (choice < 83)
@@ -38,7 +38,7 @@ void RandomUser::doSomething()
 
     const std::vector<std::string> folders = items(true);
     if (folders.size() < 5 || choice < 90)
-        return machine_.makeFolder(paths::append(anyFolder(), newName()));
+        return machine_.makeFolder(newPath(anyFolder()));
     const std::string folder = folders[pick(folders.size())];
     if (choice < 93)
         return machine_.remove(folder);
@@ -46,7 +46,7 @@ void RandomUser::doSomething()
         return replaceKind(folder);
     const std::string target = anyFolder();
     if (!concat(target, "/").starts_with(concat(folder, "/")))
-        machine_.move(folder, paths::append(target, newName()));
+        machine_.move(folder, newPath(target));
 }
 
 void RandomUser::save(const std::string& document)
@@ -60,7 +60,7 @@ void RandomUser::replaceKind(const std::string& path)
 {
     const bool wasFolder = files::isFolder(path);
     machine_.remove(path);
-    machine_.write(wasFolder ? path : paths::append(path, newName()), contents());
+    machine_.write(wasFolder ? path : newPath(path), contents());
 }
 
 std::vector<std::string> RandomUser::items(bool folders) const
@@ -93,7 +93,14 @@ std::string RandomUser::anyFolder()
 }
 
 /// Names come again now and then.
-std::string RandomUser::newName() { return concat("item", pick(40)); }
+std::string RandomUser::newPath(const std::string& folder)
+{
+    for (std::size_t names = 40;; ++names) {
+        std::string path = paths::append(folder, concat("item", pick(names)));
+        if (!files::info(path))
+            return path;
+    }
+}
 
 std::string RandomUser::contents() { return concat("version ", ++count_, std::string(pick(50), '.')); }
 

@@ -24,7 +24,7 @@ private:
 
     std::vector<std::string> items(bool folders) const;
     std::string anyFolder();
-    std::string newName();
+    std::string newPath(const std::string& folder);
     std::string contents();
     std::uint32_t pick(std::size_t count) { return random_() % static_cast<std::uint32_t>(count); }
 

@@ -1,0 +1,256 @@
+#include "Sources/Indexer/ChangeSetBuilder.h"
+#include "Tests/Sources/Indexer/FakeMac.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace corvane {
+namespace {
+
+using Change = ChangeEntry::Change;
+using Evidence = ChangeEntry::Evidence;
+using Kind = ChangeEvent::Kind;
+using Rescan = ChangeSetRecord::Rescan;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Builds the set between a backup at event 100 and one at event 200.
+class ChangeSetBuilderTest : public testing::Test {
+protected:
+    ChangeSetBuilder::Result build(std::vector<ChangeEvent> events, std::uint64_t head = 300,
+        const ChangeSetBuilder::CatchUpSource& catchUp = nullptr)
+    {
+        const EventTimeline timeline(std::move(events), 100, head);
+        return builder.build("/Users", older, newer, timeline, known, true, catchUp);
+    }
+
+    static ChangeEvent event(std::uint64_t id, std::string path, Kind kind, std::optional<std::uint64_t> fileID = {})
+    {
+        ChangeEvent made = testEvent(id, std::move(path), kind);
+        made.fileID = fileID;
+        return made;
+    }
+
+    /// "added /Users/a", with "?" behind an uncertain change.
+    static std::vector<std::string> told(const std::vector<ChangeEntry>& entries)
+    {
+        std::vector<std::string> lines;
+        for (const ChangeEntry& entry : entries)
+            lines.push_back(testing::PrintToString(entry));
+        return lines;
+    }
+
+    const std::shared_ptr<FakeFiles> files = std::make_shared<FakeFiles>();
+    const std::shared_ptr<FakeContents> contents = std::make_shared<FakeContents>();
+    const std::shared_ptr<FakeExclusions> exclusions = std::make_shared<FakeExclusions>();
+    ChangeSetBuilder builder{.fs = files, .backupContents = contents, .exclusions = exclusions};
+    BackupPoint older = testBackup(1000, 100);
+    BackupPoint newer = testBackup(2000, 200);
+    KnownStates known;
+};
+
+TEST_F(ChangeSetBuilderTest, TellsWhatTheBackupsHold)
+{
+    contents->items["1000"] = {
+        {"/Users/changed", ItemState::file}, {"/Users/deleted", ItemState::file}, {"/Users/touched", ItemState::file}};
+    for (const char* path : {"/Users/new", "/Users/changed", "/Users/touched", "/elsewhere"})
+        files->add(path);
+    const auto result = build({
+        event(100, "/Users/before", Kind::created),
+        event(110, "/Users/new", Kind::created),
+        event(111, "/Users/changed", Kind::modified),
+        event(112, "/Users/deleted", Kind::removed),
+        event(113, "/Users/touched", Kind::metadata),
+        event(114, "/Users/gone", Kind::created),
+        event(115, "/Users/gone", Kind::removed),
+        event(116, "/elsewhere", Kind::created),
+        event(201, "/Users/after", Kind::created),
+    });
+    EXPECT_THAT(told(result.entries), ElementsAre("modified /Users/changed", "removed /Users/deleted",
+                                          "added /Users/new", "metadata /Users/touched"));
+    EXPECT_EQ(result.summary(), "1 transient dropped");
+    EXPECT_EQ(result.rescan, Rescan::current);
+}
+
+TEST_F(ChangeSetBuilderTest, WithoutBackupsTheEventsTellButNotForSure)
+{
+    builder.backupContents = nullptr;
+    files->add("/Users/later");
+    EXPECT_THAT(told(build({
+                               event(110, "/Users/new", Kind::created),
+                               event(112, "/Users/deleted", Kind::removed),
+                               event(113, "/Users/later", Kind::modified),
+                               event(210, "/Users/new", Kind::removed),
+                               event(213, "/Users/later", Kind::modified),
+                           })
+                         .entries),
+        ElementsAre("removed? /Users/deleted", "modified? /Users/later", "added? /Users/new"));
+}
+
+TEST_F(ChangeSetBuilderTest, AFolderStandsForWhatItHolds)
+{
+    contents->items["1000"] = {{"/Users/was", ItemState::directory}, {"/Users/was/x", ItemState::file}};
+    files->add("/Users/is", {}, ItemState::directory);
+    files->add("/Users/is/a");
+    EXPECT_THAT(told(build({
+                               event(110, "/Users/is", Kind::created | Kind::directory),
+                               event(111, "/Users/is/a", Kind::created),
+                               event(112, "/Users/was/x", Kind::removed),
+                               event(113, "/Users/was", Kind::removed | Kind::directory),
+                           })
+                         .entries),
+        ElementsAre("added /Users/is/", "removed /Users/was/"));
+}
+
+TEST_F(ChangeSetBuilderTest, ADocumentAndAFolderThatTakesItsPlaceAreOneChange)
+{
+    contents->items["1000"] = {
+        {"/Users/a", ItemState::file}, {"/Users/b", ItemState::directory}, {"/Users/b/old", ItemState::file}};
+    files->add("/Users/a", {}, ItemState::directory);
+    files->add("/Users/a/new");
+    files->add("/Users/b");
+    const auto entries = build({
+                                   event(110, "/Users/a", Kind::removed),
+                                   event(111, "/Users/a", Kind::created | Kind::directory),
+                                   event(112, "/Users/a/new", Kind::created),
+                                   event(113, "/Users/b/old", Kind::removed),
+                                   event(114, "/Users/b", Kind::removed | Kind::directory),
+                                   event(115, "/Users/b", Kind::created),
+                               })
+                             .entries;
+    EXPECT_THAT(told(entries),
+        ElementsAre("modified /Users/a/", "added /Users/a/new", "modified /Users/b/", "removed /Users/b/old"));
+    EXPECT_TRUE(entries[0].isDirectory);
+    EXPECT_FALSE(entries[2].isDirectory);
+    EXPECT_EQ(entries[0].evidence, Evidence::journal | Evidence::wholeItem);
+}
+
+TEST_F(ChangeSetBuilderTest, MovesAreFollowedByTheirFileIDs)
+{
+    contents->items["1000"] = {{"/Users/from", ItemState::file}, {"/Users/A", ItemState::directory}};
+    files->add("/Users/to");
+    files->add("/Users/B", {}, ItemState::directory);
+    const std::vector<ChangeEvent> events{
+        event(110, "/Users/from", Kind::renamed, 7),
+        event(111, "/Users/to", Kind::renamed, 7),
+        event(120, "/Users/A", Kind::renamed | Kind::directory, 8),
+        event(121, "/Users/B", Kind::renamed | Kind::directory, 8),
+    };
+    EXPECT_THAT(told(build(events).entries), ElementsAre("removed /Users/A/", "added /Users/B/ from /Users/A",
+                                                 "removed /Users/from", "added /Users/to from /Users/from"));
+
+    builder.backupContents = nullptr;
+    EXPECT_THAT(told(build(events).entries), ElementsAre("removed? /Users/A/", "added? /Users/B/ from /Users/A",
+                                                 "removed? /Users/from", "modified? /Users/to"))
+        << "a folder's old path tells of the new one; a file may have replaced another";
+}
+
+TEST_F(ChangeSetBuilderTest, ASavedDocumentHasChanged)
+{
+    builder.backupContents = nullptr;
+    files->add("/Users/letter");
+    const auto entries = build({
+                                   event(110, "/Users/letter.sb-1", Kind::created, 7),
+                                   event(111, "/Users/letter.sb-1", Kind::renamed, 7),
+                                   event(112, "/Users/letter", Kind::renamed, 7),
+                               })
+                             .entries;
+    EXPECT_THAT(told(entries), ElementsAre("modified? /Users/letter"));
+}
+
+TEST_F(ChangeSetBuilderTest, FilesWithoutEventsAreFoundInTouchedFolders)
+{
+    builder.backupContents = nullptr;
+    older.snapshotDate = platform::Time{990};
+    files->add("/Users/f/silent", {1500});
+    files->add("/Users/f/old", {990});
+    files->add("/Users/f/later", {2000.5});
+    files->add("/Users/f/sub", {1500}, ItemState::directory);
+    files->add("/Users/f/sub/deep", {1500});
+    const auto events = [](Kind kind) { return std::vector{event(110, "/Users/f", kind | Kind::directory)}; };
+
+    const auto touched = build(events(Kind::modified));
+    ASSERT_THAT(told(touched.entries), ElementsAre("modified? /Users/f/silent"));
+    EXPECT_EQ(touched.entries[0].evidence, Evidence::rescan);
+    EXPECT_THAT(told(build(events(Kind::mustScan)).entries),
+        ElementsAre("modified? /Users/f/silent", "modified? /Users/f/sub/deep"));
+
+    builder.rescanBudget = 0;
+    const auto spent = build(events(Kind::modified));
+    EXPECT_THAT(spent.entries, IsEmpty());
+    EXPECT_EQ(spent.rescan, Rescan::truncated);
+}
+
+TEST_F(ChangeSetBuilderTest, NothingIsCertainWhereABoundaryIsOnlyEstimated)
+{
+    older.boundaryEstimate = ClosedEventRange{80, 120};
+    older.lastEventID = 120;
+    files->add("/Users/near");
+    files->add("/Users/far");
+    const EventTimeline timeline(
+        {event(90, "/Users/near", Kind::modified), event(130, "/Users/far", Kind::created)}, 80, 300);
+    const auto entries = builder.build("/Users", older, newer, timeline, known, true).entries;
+    EXPECT_THAT(told(entries), ElementsAre("added /Users/far", "modified? /Users/near"));
+    EXPECT_EQ(entries[1].evidence, Evidence::journal | Evidence::nearBoundary);
+}
+
+TEST_F(ChangeSetBuilderTest, WhatChangesMeanwhileIsAskedOfTheBackup)
+{
+    contents->items["1000"] = contents->items["2000"] = {{"/Users/a", ItemState::file}};
+    files->add("/Users/b");
+    const std::vector<ChangeEvent> events{
+        event(110, "/Users/a", Kind::modified), event(111, "/Users/b", Kind::created)};
+    const std::vector<ChangeEvent> meanwhile{
+        event(290, "/Users/b", Kind::modified), event(310, "/Users/a", Kind::removed), event(311, "/x", Kind::created)};
+
+    const auto result = build(events, 300, [&] { return meanwhile; });
+    EXPECT_THAT(told(result.entries), ElementsAre("modified /Users/a", "added /Users/b"));
+    EXPECT_EQ(result.summary(), "1 changed while indexing");
+    EXPECT_THAT(result.caughtUp, ElementsAre(meanwhile[1]));
+
+    builder.backupContents = nullptr;
+    const auto lost = build(events, 300, [] { return std::nullopt; });
+    EXPECT_THAT(told(lost.entries), ElementsAre("modified? /Users/a", "added? /Users/b"));
+    EXPECT_EQ(lost.raced, 2);
+    EXPECT_THROW(build(events, 300, []() -> std::optional<std::vector<ChangeEvent>> { throw std::logic_error(""); }),
+        std::logic_error);
+}
+
+TEST_F(ChangeSetBuilderTest, LeavesOutWhatIsNotBackedUp)
+{
+    builder.selfExclusion = {{"/Users/store"}, {"/Users/own"}};
+    exclusions->excluded = {"/Users/cache"};
+    for (const char* path : {"/Users/cache/x", "/Users/cached", "/Users/store", "/Users/own/file"})
+        files->add(path);
+    files->addPlaceholder("/Users/cloud");
+    const std::vector<ChangeEvent> events{event(110, "/Users/cache/x", Kind::created),
+        event(111, "/Users/cached", Kind::created), event(112, "/Users/store", Kind::created),
+        event(113, "/Users/own/file", Kind::created), event(114, "/Users/cloud", Kind::created)};
+    const auto result = build(events);
+    EXPECT_THAT(told(result.entries), ElementsAre("added /Users/cached"));
+    EXPECT_EQ(result.summary(), "1 transient dropped, 1 excluded dropped");
+    exclusions->fails = true;
+    EXPECT_THROW(build(events), std::runtime_error);
+}
+
+TEST_F(ChangeSetBuilderTest, AsksBackupsOnlyForSoMuchAndFirstForWhatNothingElseTells)
+{
+    builder.contentsBatchLimit = 2;
+    for (const char* path : {"/Users/a", "/Users/b", "/Users/c"})
+        files->add(path);
+    build({event(110, "/Users/a", Kind::modified), event(111, "/Users/b", Kind::created),
+        event(112, "/Users/c", Kind::renamed)});
+    EXPECT_THAT(contents->fetched, ElementsAre(ElementsAre("/Users/b", "/Users/c")));
+}
+
+TEST(TemporaryNames, AreThoseThatProgramsSaveUnder)
+{
+    for (const char* name :
+        {".hidden", "~x", "x~", "Letter.sb-1a2b-xyz", "a.TMP", "a.temp", "a.tmp.1", "(being saved)"})
+        EXPECT_TRUE(ChangeSetBuilder::isTemporaryName(name)) << name;
+    for (const char* name : {"letter.txt", "a.tmpl", "template", "x.sb"})
+        EXPECT_FALSE(ChangeSetBuilder::isTemporaryName(name)) << name;
+}
+
+} // namespace
+} // namespace corvane

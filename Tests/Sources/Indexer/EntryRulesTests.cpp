@@ -1,0 +1,125 @@
+#include "Sources/Indexer/ChangeSetBuilder.h"
+#include "Tests/Sources/Indexer/FakeMac.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace corvane {
+namespace {
+
+using Change = ChangeEntry::Change;
+using Evidence = ChangeEntry::Evidence;
+using Kind = ChangeEvent::Kind;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr std::optional<ItemState> unknown;
+constexpr auto absent = ItemState::absent;
+constexpr auto file = ItemState::file;
+constexpr auto folder = ItemState::directory;
+
+TEST(EntryRules, ChangesFollowFromStates)
+{
+    struct Case {
+        std::optional<ItemState> older, newer;
+        Kind kinds;
+        std::optional<ChangeSetBuilder::Classification> expected;
+    };
+    const Case cases[] = {
+        {absent, absent, Kind::created, std::nullopt},
+        {absent, file, Kind::modified, {{Change::added, true}}},
+        {folder, absent, Kind::created, {{Change::removed, true}}},
+        {file, file, Kind::metadata, {{Change::metadata, true}}},
+        {file, file, Kind::metadata | Kind::renamed, {{Change::modified, true}}},
+        {file, folder, Kind::modified, {{Change::modified, true}}},
+        {unknown, absent, Kind::created, {{Change::removed, false}}},
+        {absent, unknown, Kind::removed, {{Change::added, false}}},
+        {unknown, file, Kind::created, {{Change::added, false}}},
+        {unknown, file, Kind::created | Kind::removed, {{Change::modified, false}}},
+        {unknown, file, Kind::removed, {{Change::modified, false}}},
+        {file, unknown, Kind::removed, {{Change::removed, false}}},
+        {file, unknown, Kind::created, {{Change::modified, false}}},
+        {unknown, unknown, Kind::created, {{Change::added, false}}},
+        {unknown, unknown, Kind::removed, {{Change::removed, false}}},
+        {unknown, unknown, Kind::metadata, {{Change::modified, false}}},
+    };
+    for (const Case& one : cases)
+        EXPECT_EQ(ChangeSetBuilder::classifyChange(one.older, one.newer, one.kinds), one.expected)
+            << &one - cases << ". case";
+    EXPECT_EQ(ChangeSetBuilder::classifyChange(file, file, Kind::metadata, true)->change, Change::modified);
+}
+
+ChangeEntry entry(std::string path, Change change, ItemState older, ItemState newer, bool isUnit = false,
+    Evidence evidence = Evidence::journal)
+{
+    return ChangeEntry(std::move(path), change, older == folder || newer == folder, isUnit, older, newer,
+        StateBasis::backup, StateBasis::backup, std::nullopt, evidence);
+}
+
+TEST(EntryRules, AddedFoldersStandForTheirContentsAcrossPages)
+{
+    ChangeSetBuilder::CollapseState state;
+    const auto fold = [&](ChangeEntry one) { return *ChangeSetBuilder::collapseFolderEntry(std::move(one), state); };
+    const ChangeEntry outer = fold(entry("/A", Change::added, absent, folder, false, Evidence::scan));
+    EXPECT_TRUE(outer.isUnit);
+    EXPECT_EQ(outer.evidence, Evidence::scan | Evidence::wholeItem);
+    const ChangeEntry inner = fold(entry("/A/B", Change::added, absent, folder, false, Evidence::scan));
+    EXPECT_FALSE(inner.isUnit);
+    EXPECT_EQ(inner.evidence, Evidence::scan | Evidence::unitContents);
+    EXPECT_EQ(fold(entry("/A/B/c", Change::added, absent, file)).evidence, Evidence::journal | Evidence::unitContents);
+
+    EXPECT_TRUE(fold(entry("/P.app", Change::added, absent, folder, true)).isUnit);
+    EXPECT_EQ(
+        ChangeSetBuilder::collapseFolderEntry(entry("/P.app/x", Change::added, absent, file), state), std::nullopt);
+}
+
+TEST(EntryRules, MergedSetsTellOfTheWholeTime)
+{
+    const std::vector<ChangeEntry> first{
+        entry("/a", Change::added, absent, file),
+        entry("/b", Change::added, absent, file),
+        entry("/c", Change::removed, file, absent),
+        entry("/d", Change::removed, file, absent),
+        entry("/e", Change::modified, file, file),
+    };
+    const std::vector<ChangeEntry> second{
+        entry("/a", Change::modified, file, file),
+        entry("/b", Change::removed, file, absent),
+        entry("/c", Change::added, absent, file),
+        entry("/d", Change::added, absent, folder, true),
+        entry("/d/x", Change::added, absent, file),
+        entry("/f", Change::metadata, file, file),
+    };
+    const auto merged = ChangeSetBuilder::mergeEntries(first, second);
+    std::vector<std::string> told;
+    for (const ChangeEntry& one : merged)
+        told.push_back(testing::PrintToString(one));
+    EXPECT_THAT(told, ElementsAre("added /a", "modified /c", "modified /d/", "modified /e", "metadata /f"));
+    EXPECT_EQ(merged[0].evidence, Evidence::journal | Evidence::merged);
+    EXPECT_EQ(merged[3].evidence, Evidence::journal) << "in one of them alone";
+
+    const std::vector<ChangeEntry> removed{entry("/F", Change::removed, folder, absent, true)};
+    const std::vector<ChangeEntry> madeAgain{entry("/F", Change::added, absent, folder, true)};
+    EXPECT_THAT(ChangeSetBuilder::mergeEntries(removed, madeAgain), IsEmpty());
+}
+
+TEST(EntryRules, ComparisonsBecomeEntries)
+{
+    const BackupPoint older = testBackup(1000, 1);
+    const BackupPoint newer = testBackup(2000, 2);
+    const std::vector<CompareEntry> items{
+        {CompareEntry::Change::changed, "/z", {"size"}, 5},
+        {CompareEntry::Change::changed, "/y", {"mode"}, 5},
+        {CompareEntry::Change::changed, "/folder", {"mtime"}, std::nullopt},
+        {CompareEntry::Change::added, "/new", {}, std::nullopt},
+        {CompareEntry::Change::added, "/new/inside", {}, 1},
+        {CompareEntry::Change::removed, "/old", {}, 1},
+    };
+    std::vector<std::string> told;
+    for (const ChangeEntry& one : ChangeSetBuilder::entriesFromCompare(items, older, newer, nullptr))
+        told.push_back(testing::PrintToString(one));
+    EXPECT_THAT(told, ElementsAre("added /new/", "removed /old", "metadata /y", "modified /z"));
+}
+
+} // namespace
+} // namespace corvane
