@@ -63,7 +63,8 @@ public:
     static std::unique_ptr<ChangeIndexStore> openReadOnly(const std::string& path);
 
     /// The scope of one consistent read: all that this thread reads from the store until its end belongs to one moment,
-    /// and no other thread uses the store meanwhile. Inside another scope it changes nothing.
+    /// and no other thread uses the store meanwhile. Scopes may lie in one another; nothing can be written inside of
+    /// them.
     class Reading;
     [[nodiscard]] Reading read();
 
