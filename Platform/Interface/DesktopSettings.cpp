@@ -114,4 +114,17 @@ QPalette paletteFor(ColorScheme scheme)
     return palette;
 }
 
+QString menuStyle(ColorScheme scheme)
+{
+    const auto name = [&](Color color) { return toQt(color.in(scheme)).name(QColor::HexArgb); };
+    return QStringLiteral("QMenu { background: %1; color: %2; border: 1px solid %3; padding: 4px; }"
+                          "QMenu::item { padding: 4px 24px 4px 10px; border-radius: 4px; }"
+                          "QMenu::item:selected { background: %4; color: white; }"
+                          "QMenu::item:disabled { color: %5; background: transparent; }"
+                          "QMenu::separator { height: 1px; background: %3; margin: 4px 10px; }"
+                          "QMenu::icon, QMenu::indicator { left: 6px; width: 14px; height: 14px; }")
+        .arg(name(Color::windowBackground), name(Color::primary), name(Color::separator), name(Color::selection),
+            name(Color::tertiary));
+}
+
 } // namespace platform::ui

@@ -4,6 +4,7 @@
 
 #include <QObject>
 #include <QPalette>
+#include <QString>
 
 #include <functional>
 #include <memory>
@@ -30,5 +31,6 @@ private:
 
 /// The toolkit's own fields, menus and dialogs in the colours of the views.
 QPalette paletteFor(ColorScheme scheme);
+QString menuStyle(ColorScheme scheme);
 
 } // namespace platform::ui

@@ -5,6 +5,7 @@
 #include "Platform/Interface/State.h"
 
 #include <string>
+#include <vector>
 
 namespace platform::ui {
 
@@ -25,6 +26,9 @@ Modifier focused(Binding<bool> isFocused);
 /// Key presses while the focus is in the element. An answer of false leaves the key to whoever is around it.
 Modifier onKey(Handler<bool(const KeyPress&)> handle);
 Modifier onKey(Key key, Handler<bool()> handle);
+
+/// Files dropped onto the element from the desktop; false where it can't use them.
+Modifier onDrop(Handler<bool(const std::vector<std::string>& paths)> take);
 
 /// Takes no input, and controls look like it.
 Modifier disabled(bool isDisabled = true);

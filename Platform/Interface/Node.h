@@ -114,6 +114,8 @@ public:
     enum class Pointer { arrow, hand, text, columns };
     /// What the pointer looks like there; `arrow` leaves it to the nodes around.
     virtual Pointer pointer(Point /*position*/) const { return Pointer::arrow; }
+    virtual bool takesDrops() const { return false; }
+    virtual bool drop(const std::vector<std::string>& /*paths*/) { return false; }
     virtual MenuItems contextMenu(Point /*position*/) { return {}; }
     virtual bool keyDown(const KeyPress&) { return false; }
     /// Pressed from anywhere in the window, while nothing nearer to the focus took it.

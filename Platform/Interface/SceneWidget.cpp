@@ -2,17 +2,22 @@
 
 #include "Platform/Interface/Accessible.h"
 #include "Platform/Interface/Application.h"
+#include "Platform/Interface/DesktopSettings.h"
 #include "Platform/Interface/NativeMenu.h"
 #include "Platform/Interface/Painting.h"
 #include "Platform/Interface/TextBlock.h"
 
+#include <QDropEvent>
+#include <QFile>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPaintEvent>
 #include <QPainter>
 #include <QToolTip>
+#include <QUrl>
 #include <QWheelEvent>
 
 #include <cmath>
@@ -38,6 +43,7 @@ Qt::CursorShape shapeOf(Node::Pointer pointer)
 SceneWidget::SceneWidget(QWidget* parent, Qt::WindowFlags flags) : QWidget(parent, flags)
 {
     setMouseTracking(true);
+    setAcceptDrops(true);
     setFocusPolicy(Qt::StrongFocus);
     setAttribute(Qt::WA_OpaquePaintEvent);
     refreshTimer_.setSingleShot(true);
@@ -94,6 +100,7 @@ void SceneWidget::openURL(const std::string& url) { ui::openURL(url); }
 void SceneWidget::showMenu(const MenuItems& items, Rect area)
 {
     QMenu* const menu = makeNativeMenu(items, this);
+    menu->setStyleSheet(menuStyle(scene_.environment().colorScheme));
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->popup(
         mapToGlobal(QPoint(static_cast<int>(area.x), static_cast<int>(area.maxY() + (area.isEmpty() ? 0 : 3)))));
@@ -190,6 +197,22 @@ void SceneWidget::contextMenuEvent(QContextMenuEvent* event)
     const Point position = pointOf(event->pos());
     if (const MenuItems items = scene_.contextMenu(position); !items.empty())
         showMenu(items, {position.x, position.y, 0, 0});
+}
+
+void SceneWidget::dragEnterEvent(QDragEnterEvent* event) { event->setAccepted(event->mimeData()->hasUrls()); }
+
+void SceneWidget::dragMoveEvent(QDragMoveEvent* event)
+{
+    event->setAccepted(event->mimeData()->hasUrls() && scene_.takesDrops(pointOf(event->position())));
+}
+
+void SceneWidget::dropEvent(QDropEvent* event)
+{
+    std::vector<std::string> paths;
+    for (const QUrl& url : event->mimeData()->urls())
+        if (url.isLocalFile())
+            paths.push_back(QFile::encodeName(url.toLocalFile()).toStdString());
+    event->setAccepted(!paths.empty() && scene_.drop(pointOf(event->position()), paths));
 }
 
 void SceneWidget::keyPressEvent(QKeyEvent* event)

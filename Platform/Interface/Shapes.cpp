@@ -19,8 +19,8 @@ struct ShapeValues {
 
 class ShapeNode final : public NodeWith<ShapeNode, Node, ShapeValues> {
 public:
-    /// Only what is seen is under the pointer.
-    bool takesPointer() const override { return color().opacity > 0; }
+    /// Only an area that is seen is under the pointer; a line around something doesn't cover it.
+    bool takesPointer() const override { return !values().stroke && color().opacity > 0; }
 
 protected:
     void update(const Recipe* previous) override

@@ -4,6 +4,11 @@
 #include "Platform/Interface/Scene.h"
 #include "Platform/Interface/TextBlock.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+
+#include <algorithm>
+
 namespace platform::ui {
 namespace {
 
@@ -16,18 +21,53 @@ public:
     bool takesPointer() const override { return true; }
     Pointer pointer(Point position) const override
     {
-        return block_.linkAt(position).empty() ? Pointer::arrow : Pointer::hand;
+        if (!block_.linkAt(position).empty())
+            return Pointer::hand;
+        return environment().isTextSelectable ? Pointer::text : Pointer::arrow;
     }
 
     bool pointerDown(const PointerEvent& event) override
     {
         pressedLink_ = block_.linkAt(event.position);
-        return !pressedLink_.empty();
+        if (!environment().isTextSelectable)
+            return !pressedLink_.empty();
+        scene().setFocus(this);
+        selectionStart_ = block_.positionAt(event.position);
+        select(event.clicks == 2 ? block_.wordAt(selectionStart_) : std::pair(selectionStart_, selectionStart_));
+        return true;
+    }
+    void pointerMoved(const PointerEvent& event) override
+    {
+        if (environment().isTextSelectable)
+            select(std::minmax(selectionStart_, block_.positionAt(event.position)));
     }
     void pointerUp(const PointerEvent& event) override
     {
         if (event.isInside && block_.linkAt(event.position) == pressedLink_)
             open(pressedLink_);
+    }
+
+    bool keyDown(const KeyPress& press) override
+    {
+        if (press == KeyPress{{"a"}, true})
+            select({0, static_cast<int>(block_.text().size())});
+        else if (press == KeyPress{{"c"}, true} && hasSelection())
+            QGuiApplication::clipboard()->setText(selectedText());
+        else
+            return false;
+        return true;
+    }
+    void focusChanged(bool hasFocus) override
+    {
+        if (!hasFocus)
+            select({0, 0});
+    }
+    MenuItems contextMenu(Point) override
+    {
+        if (!hasSelection())
+            return {};
+        return {{.title = QCoreApplication::translate("QLineEdit", "&Copy").remove(QLatin1Char('&')).toStdString(),
+            .action = [text = selectedText()] { QGuiApplication::clipboard()->setText(text); }}};
     }
 
     std::string text() const override { return shownWords_; }
@@ -72,13 +112,30 @@ protected:
         if (!rect.inset(-3).intersects(painting.exposed))
             return;
         block_.layOut(frame().size());
+        if (hasSelection())
+            for (const Rect& area : block_.areas(selection_.first, selection_.second))
+                fillRect(painting, area.moved(origin), environment().tint.opacity(0.3).in(environment().colorScheme));
         block_.draw(painting.painter, snapped(origin, painting.scale), environment().foreground, environment().tint,
             environment().colorScheme);
     }
 
 private:
+    bool hasSelection() const { return selection_.first < selection_.second; }
+    QString selectedText() const
+    {
+        return block_.text()
+            .mid(selection_.first, selection_.second - selection_.first)
+            .replace(QChar::LineSeparator, QLatin1Char('\n'));
+    }
+    void select(std::pair<int, int> selection)
+    {
+        if (std::exchange(selection_, selection) != selection)
+            repaint();
+    }
+
     void setText()
     {
+        select({0, 0});
         QString text;
         std::vector<TextSpan> spans;
         shownWords_.clear();
@@ -121,6 +178,8 @@ private:
     TextStyle style_;
     std::string shownWords_;
     std::string pressedLink_;
+    int selectionStart_ = 0;
+    std::pair<int, int> selection_{0, 0};
 };
 
 } // namespace

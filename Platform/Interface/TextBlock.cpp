@@ -3,6 +3,7 @@
 #include "Platform/Interface/Painting.h"
 
 #include <QFontMetricsF>
+#include <QTextBoundaryFinder>
 
 #include <algorithm>
 #include <cmath>
@@ -333,6 +334,16 @@ int TextBlock::positionAt(Point point) const
         return 0;
     const QTextLine line = whole_.layout->lineAt(std::clamp(static_cast<int>(point.y / step), 0, lines - 1));
     return line.xToCursor(point.x);
+}
+
+std::pair<int, int> TextBlock::wordAt(int position) const
+{
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Word, text_);
+    finder.setPosition(position);
+    const int start = finder.isAtBoundary() ? position : static_cast<int>(finder.toPreviousBoundary());
+    finder.setPosition(start);
+    const auto end = static_cast<int>(finder.toNextBoundary());
+    return {start, std::max(start, end)};
 }
 
 std::vector<Rect> TextBlock::areas(int start, int end) const

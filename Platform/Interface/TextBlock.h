@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace platform::ui {
@@ -55,6 +56,7 @@ public:
 
     /// For selections: the place in the text next to a point, and the areas of a part of it.
     int positionAt(Point point) const;
+    std::pair<int, int> wordAt(int position) const;
     std::vector<Rect> areas(int start, int end) const;
 
 private:

@@ -1,3 +1,4 @@
+#include "Platform/Interface/Application.h"
 #include "Platform/Interface/Showpiece/Samples.h"
 #include "Platform/Interface/Views.h"
 
@@ -75,6 +76,19 @@ struct Destination {
 
 } // namespace
 
+namespace {
+
+MenuItems moreMenu()
+{
+    return {{.title = "Refresh Now", .shortcut = KeyPress{{"r"}, true}}, separator(),
+        {.title = "Open Time Machine Settings…"}, {.title = "Open at Login", .isOn = true}, separator(),
+        {.title = "About Quillmere"}, {.title = "Settings…", .shortcut = KeyPress{{","}, true}}, separator(),
+        heading("Details"), menuText("The disk “A & B” can’t be reached."), separator(),
+        {.title = "Quit Quillmere", .action = [] { Application::shared().quit(); }, .shortcut = KeyPress{{"q"}, true}}};
+}
+
+} // namespace
+
 Element statusPopover()
 {
     const std::vector<Line> lines{
@@ -100,7 +114,7 @@ Element statusPopover()
                            Spacer(0),
                            Button("Open Quillmere", nullptr) | controlSize(ControlSize::small) |
                                shortcut({{"o"}, true}) | tooltip("Open the Quillmere window (⌘O)"),
-                           Button(Symbol("ellipsis"), nullptr) | borderlessButtons() | tint(Color::secondary) |
+                           Menu(Symbol("ellipsis"), moreMenu) | borderlessButtons() | tint(Color::secondary) |
                                speech({.label = "More"}) | frame(28, 28),
                        }) |
                        padding({.horizontal = 16, .vertical = 12}),

@@ -1,6 +1,7 @@
 #include "Platform/Interface/Application.h"
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Showpiece/Samples.h"
+#include "Platform/Interface/StatusItem.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/Window.h"
 
@@ -47,6 +48,13 @@ int main(int count, char** arguments)
     Window window(showpiece::browser(),
         {.title = "Quillmere", .size = {1000, 640}, .leastSize = {788, 420}, .rememberedAs = "Showpiece"});
     window.setEvents({.closed = [&] { application.quit(); }});
+    StatusItem item({.draw =
+                            [](Drawing& drawing, Size size) {
+                                drawing.symbol("checkmark.shield", {14, Weight::medium}, Color::primary,
+                                    {0, 0, size.width, size.height});
+                            },
+                        .label = "Quillmere"},
+        showpiece::statusPopover);
     window.show();
     return application.run();
 }

@@ -21,6 +21,10 @@ TEST(Input, PointerPressesWhatLiesInFront)
     shown.click({20, 20});
     shown.click({80, 80});
     EXPECT_EQ(log, "button back ");
+    log.clear();
+    shown.show(Button("framed", note("framed")) | border(Color::red, Shape::roundedRectangle(4)));
+    shown.click(shown.frameOf("framed").center());
+    EXPECT_EQ(log, "framed ");
 }
 
 TEST(Input, ReachesOutOfItsPlaceWithNegativePadding)
