@@ -17,6 +17,7 @@ class EventSource {
 public:
     virtual ~EventSource() = default;
 
+    /// 0 while the event service can't be reached and never could.
     virtual std::uint64_t currentEventID() const = 0;
     /// Names the history that the event IDs belong to.
     virtual std::optional<std::string> storeUUID() const = 0;
