@@ -55,7 +55,7 @@ QPen penFor(const RGBA& color, const Stroke& stroke)
     if (!stroke.dashes.empty() && stroke.width > 0) {
         QList<qreal> dashes;
         for (const double length : stroke.dashes)
-            dashes.append(length / stroke.width);
+            dashes.append(std::max(length / stroke.width, 0.001)); // the toolkit leaves out dashes without a length
         pen.setDashPattern(dashes);
     }
     return pen;
