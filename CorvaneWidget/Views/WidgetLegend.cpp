@@ -2,6 +2,7 @@
 
 #include "CorvaneWidget/Views/WidgetStripView.h"
 #include "Platform/Interface/Views.h"
+#include "Platform/Widgets/Widget.h"
 
 namespace corvane {
 
@@ -13,7 +14,7 @@ Element swatch(WidgetStrip::LegendItem item, const WidgetPalette& palette)
 {
     const Shape square = Shape::roundedRectangle(1);
     switch (item) {
-    case WidgetStrip::LegendItem::backups: return square.filled(palette.bar());
+    case WidgetStrip::LegendItem::backups: return square.filled(palette.bar()) | widgetAccentable();
     case WidgetStrip::LegendItem::problems: return Shape::circle().bordered(palette.attention(), {.width = 1.5});
     case WidgetStrip::LegendItem::attemptsUnknown: return WidgetDottedRing{WidgetPalette::attemptsUnknown(), 1.5};
     case WidgetStrip::LegendItem::notKnown: break;

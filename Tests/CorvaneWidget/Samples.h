@@ -1,0 +1,24 @@
+#pragma once
+
+#include "WidgetModel/WidgetContent.h"
+
+#include <string>
+#include <vector>
+
+namespace samples {
+
+struct Sample {
+    std::string name;
+    corvane::WidgetContent content;
+};
+
+/// What the application writes in typical and in hard cases, in English, German or Spanish.
+std::vector<Sample> contents(const std::string& language);
+
+/// A normal day with a backup disk of this name.
+corvane::WidgetContent onDiskNamed(const std::string& disk);
+
+/// The moment at which they are shown.
+inline constexpr platform::Time now{1'763'474'400}; // 18 November 2025, 14:00 UTC
+
+} // namespace samples
