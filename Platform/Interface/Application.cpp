@@ -57,6 +57,7 @@ Application::Application(int& count, char** arguments, const std::string& name)
     QApplication::setQuitOnLastWindowClosed(false); // the status item stays
     QApplication::setFont(toQt(Font::body));
     QApplication::setStyle(QStringLiteral("Fusion"));
+    QApplication::setPalette(paletteFor(impl_->environment.colorScheme));
     installAccessibility();
     impl_->timer.setSingleShot(true);
     QObject::connect(&impl_->timer, &QTimer::timeout, [] { MainLoop::shared().runPending(); });

@@ -8,6 +8,8 @@
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Interface/WindowList.h"
+#include "Platform/Threads/Callback.h"
+#include "Platform/Threads/Thread.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>
@@ -20,23 +22,35 @@
 namespace platform::ui {
 namespace {
 
-/// Read in one go, within bounds; what comes after is cut.
-std::optional<std::string> readText(const std::string& path)
+/// What a file holds, as far as it can be shown.
+struct Loaded {
+    std::string text;
+    ImageData picture;
+};
+
+Loaded load(const std::string& path, double scale)
 {
-    constexpr std::uint64_t most = 1 << 20;
-    try {
-        std::string text = files::read(path, most);
-        if (text.find('\0') == std::string::npos && isValidUTF8(text))
-            return text;
-    } catch (const std::exception&) { // too large, or gone: the picture or the icon says enough
+    constexpr std::uint64_t mostText = 200 << 10;
+    const auto item = files::info(path);
+    if (item && item->kind == FileInfo::Kind::file && item->size > 0 && item->size <= std::int64_t{mostText}) {
+        try {
+            std::string text = files::read(path, mostText);
+            if (text.find('\0') == std::string::npos && isValidUTF8(text) && !text.starts_with("%PDF"))
+                return {std::move(text), {}};
+        } catch (const std::exception&) { // gone, or not ours to read: the icon says enough
+        }
     }
-    return std::nullopt;
+    return {{}, makeThumbnail(path, {900, 900}, scale)};
 }
 
-Task<> loadPicture(std::string path, State<ImageData> picture, double scale)
+/// Reads on a thread of its own: disks may take their time.
+Task<> loadInto(std::string path, State<Loaded> shown, double scale)
 {
-    picture = ImageData();
-    picture = co_await thumbnail(path, {900, 900}, scale);
+    shown = Loaded();
+    const auto begin = [&](const Callback<Loaded>& done) {
+        startThread("preview", Quality::userInitiated, [done, path, scale] { done(load(path, scale)); }).detach();
+    };
+    shown = co_await callback<Loaded>(begin);
 }
 
 struct PreviewContent {
@@ -48,25 +62,25 @@ struct PreviewContent {
     {
         if (!item)
             return EmptyPage("Nothing to show", "eye");
-        auto picture = state(ImageData());
+        auto shown = state(Loaded());
         const double scale = environment().scale;
         return VStack({.spacing = 0},
             {
                 WindowBar(
                     {.title = item->title, .subtitle = count > 1 ? concat(index + 1, " / ", count) : std::string()}),
-                content(*picture) | padding(16) | fill() |
-                    task(item->path, [this, picture, scale] { return loadPicture(item->path, picture, scale); }),
+                content(*shown) | padding(16) | fill() |
+                    task(item->path, [this, shown, scale] { return loadInto(item->path, shown, scale); }),
             });
     }
 
 private:
-    Element content(const ImageData& picture) const
+    Element content(const Loaded& shown) const
     {
-        if (const auto text = item->path.ends_with(".pdf") ? std::nullopt : readText(item->path))
+        if (!shown.text.empty())
             return ScrollView(
-                Text(*text) | font({12, Weight::regular, true}) | selectable() | fillWidth(Horizontal::leading));
-        if (!picture.isEmpty())
-            return Image(picture);
+                Text(shown.text) | font({12, Weight::regular, true}) | selectable() | fillWidth(Horizontal::leading));
+        if (!shown.picture.isEmpty())
+            return Image(shown.picture);
         const auto known = files::info(item->path);
         const bool isFolder = known && known->kind == FileInfo::Kind::folder;
         return VStack(
