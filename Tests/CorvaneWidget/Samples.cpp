@@ -42,16 +42,15 @@ const Words& words(const std::string& language)
         "Zum Prüfen der Backups Quillmere öffnen", "Heute", "Letzte 14 Tage", "Backups",
         "Nicht beendet oder stehen geblieben", "Versuche nicht bekannt", "Nicht bekannt",
         {"Mi", "Do", "Fr", "Sa", "So", "Mo", "Di"}, "Nov."};
-    static const Words spanish{"es_ES", "Copia hecha", "hace \uFFFC", "Haciendo una copia ahora", "Copiando 42 %",
-        "Sin copias desde hace 3 días", "Conéctalo para hacer copias",
-        "Quillmere no puede leer el estado de Time Machine", "Se necesita acceso total al disco",
-        "Primera copia en curso", "Preparando", "1214 documentos y 3 proyectos cambiados desde las 13:48",
-        "Última copia de 12 documentos en riesgo", "Próxima copia hacia las 15:00", "Registro de cambios detenido",
-        "Necesita acceso total al disco", "Las copias llegan hasta el", "3 sept 2024 (441 días)", "Intentando desde",
-        "hoy 09:40", "Comprobado 14:00", "Quillmere no está abierto", "Ábrelo para seguir vigilando tus copias",
-        "Sin comprobar desde ayer a las 11:40", "Abre Quillmere para comprobar las copias", "Hoy", "Últimos 14 días",
-        "Copias", "Sin terminar o detenidas", "Intentos desconocidos", "Desconocido",
-        {"mié", "jue", "vie", "sáb", "dom", "lun", "mar"}, "nov"};
+    static const Words spanish{"es_ES", "Copias al día", "hace \uFFFC", "Haciendo una copia ahora", "Copiando 42 %",
+        "Sin copias desde hace 3 días", "Conéctelo para hacer copias", "Estado de Time Machine ilegible",
+        "Se necesita acceso total al disco", "Primera copia en curso", "Preparando",
+        "1214 documentos y 3 proyectos cambiados desde las 13:48", "Última copia de 12 documentos en riesgo",
+        "Próxima copia hacia las 15:00", "Registro de cambios detenido", "Necesita acceso total al disco",
+        "Las copias llegan hasta el", "3 sept 2024 (441 días)", "Intentando desde", "hoy 09:40", "Comprobado 14:00",
+        "Quillmere no está abierto", "Ábralo para seguir vigilando sus copias", "Sin comprobar desde ayer a las 11:40",
+        "Abra Quillmere para comprobar las copias", "Hoy", "Últimos 14 días", "Copias", "Sin terminar o detenidas",
+        "Intentos desconocidos", "Desconocido", {"mié", "jue", "vie", "sáb", "dom", "lun", "mar"}, "nov"};
     if (language == "en")
         return english;
     if (language == "de")

@@ -1,0 +1,122 @@
+#include "Platform/Machine/widgethost/Desktop.h"
+
+#include "Platform/Interface/Application.h"
+#include "Platform/Interface/SceneWidget.h"
+#include "Platform/Interface/Views.h"
+#include "Platform/Interface/WindowList.h"
+#include "Platform/Machine/widgethost/HostedWidget.h"
+#include "Platform/Machine/widgethost/WidgetFrame.h"
+#include "Platform/Services/WidgetCenter.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QScreen>
+#include <QSocketNotifier>
+
+#include <algorithm>
+
+namespace widgethost {
+
+using namespace platform;
+using namespace platform::ui;
+
+namespace {
+
+struct WidgetOnDesktop {
+    std::shared_ptr<HostedWidget> widget;
+
+    Element body() const
+    {
+        constexpr double pale = 0.35; // a placeholder tells nothing true
+        const auto look = std::pair(environment().colorScheme, environment().scale);
+        const Size size = widgetSize(widget->look().family);
+        return WidgetFrame{widget->picture, widget->look().mode} | opacity(widget->isPlaceholder ? pale : 1) |
+               frame(size.width, size.height) |
+               onChange(
+                   look, [this](const auto& now) { widget->draw(now.first, now.second); }, First::included);
+    }
+};
+
+/// A window without a frame that stays below all others.
+class DesktopWindow final : public SceneWidget {
+public:
+    explicit DesktopWindow(const std::shared_ptr<HostedWidget>& widget)
+        : SceneWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint)
+    {
+        setAttribute(Qt::WA_OpaquePaintEvent, false);
+        setAttribute(Qt::WA_TranslucentBackground);
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        const Size size = widgetSize(widget->look().family);
+        setFixedSize(static_cast<int>(size.width), static_cast<int>(size.height));
+        joinWindows(*this);
+        scene().show(WidgetOnDesktop{widget});
+    }
+    ~DesktopWindow() override { leaveWindows(*this); }
+
+protected:
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter painter(this);
+        scene().paint(painter, {0, 0, static_cast<double>(width()), static_cast<double>(height())});
+    }
+};
+
+/// In rows from the top left corner of the screen, as wide as the widest widget needs with a small one beside it.
+class Rows {
+public:
+    QPoint placeFor(const QSize& size)
+    {
+        constexpr int gap = 16;
+        constexpr int width = 560;
+        const QPoint corner = QGuiApplication::primaryScreen()->availableGeometry().topLeft() + QPoint(gap, gap);
+        if (x_ > 0 && x_ + size.width() > width) {
+            x_ = 0;
+            y_ += rowHeight_ + gap;
+            rowHeight_ = 0;
+        }
+        const QPoint place = corner + QPoint(x_, y_);
+        x_ += size.width() + gap;
+        rowHeight_ = std::max(rowHeight_, size.height());
+        return place;
+    }
+
+private:
+    int x_ = 0;
+    int y_ = 0;
+    int rowHeight_ = 0;
+};
+
+} // namespace
+
+int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
+{
+    const widgetCenter::Requests requests;
+    Application application(count, arguments, "Widgets");
+    std::vector<std::shared_ptr<HostedWidget>> widgets;
+    for (const std::string& program : installedExtensions()) {
+        const auto extension = std::make_shared<Extension>(program);
+        for (const WidgetDescription& description : extension->process().widgets())
+            for (const WidgetFamily family : description.supportedFamilies)
+                widgets.push_back(std::make_shared<HostedWidget>(
+                    extension, description.kind, WidgetLook{.family = family, .mode = mode}));
+    }
+
+    std::vector<std::unique_ptr<DesktopWindow>> windows;
+    Rows rows;
+    for (const auto& widget : widgets) {
+        windows.push_back(std::make_unique<DesktopWindow>(widget));
+        windows.back()->move(rows.placeFor(windows.back()->size()));
+        windows.back()->show();
+    }
+
+    QSocketNotifier notifier(requests.descriptor(), QSocketNotifier::Read);
+    QObject::connect(&notifier, &QSocketNotifier::activated, [&] {
+        while (const auto kind = requests.next())
+            for (const auto& widget : widgets)
+                if (widget->kind() == *kind)
+                    widget->reload();
+    });
+    return application.run();
+}
+
+} // namespace widgethost

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Platform/Widgets/Widget.h"
+
+namespace widgethost {
+
+/// Shows the widgets of all installed programs on the desktop, each in all its sizes, until the program is ended.
+int showOnDesktop(int count, char** arguments, platform::ui::WidgetRenderingMode mode);
+
+} // namespace widgethost
