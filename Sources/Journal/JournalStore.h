@@ -5,14 +5,17 @@
 #include "Sources/Backups/JournalSource.h"
 #include "Sources/Base/PathTree.h"
 #include "Sources/Journal/EventRange.h"
+#include "Sources/Journal/IncrementalVacuumMigration.h"
 #include "Sources/Journal/JournalCoverage.h"
 #include "Sources/Journal/PathSummary.h"
 #include "Sources/Journal/RecordingState.h"
+#include "Sources/Journal/RetiredStorePurge.h"
 #include "Sources/Journal/SelfExclusion.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -37,6 +40,8 @@ public:
     using Coverage = JournalCoverage;
     using PathSummary = corvane::PathSummary;
     using RecordingState = corvane::RecordingState;
+    using RetiredStorePurge = corvane::RetiredStorePurge;
+    using IncrementalVacuumMigration = corvane::IncrementalVacuumMigration;
 
     /// "journal store: " and, as a rule, SQLite's words.
     class StoreError : public platform::DatabaseError {
@@ -171,9 +176,13 @@ public:
     static std::vector<EventRange> holesInWindow(
         const Guard& guard, const std::optional<std::string>& storeUUID, const EventRange& window);
 
+    struct CoverageCut {
+        std::int64_t rowsDeleted = 0;
+        std::int64_t rowsTrimmed = 0;
+    };
     /// Cuts the range out of the rows of an event store and those of no store (without a store: of all), within the
     /// caller's transaction.
-    static void removeFromCoverage(
+    static CoverageCut removeFromCoverage(
         const Guard& guard, const EventRange& range, const std::optional<std::string>& storeUUID);
 
     bool covers(const std::string& path, const EventRange& window);
@@ -195,6 +204,88 @@ public:
     StoreSwitch switchStore(const std::string& currentUUID, std::uint64_t liveHead);
     std::vector<RetiredStore> retiredStores();
 
+    // MARK: Deletion
+
+    /// Long work goes in batches. Each is a transaction of its own, and between two of them the store is free for
+    /// others. A failure leaves what the batches before it did. A pause of 0.1 s lets in every connection that waits.
+    struct Batches {
+        std::int64_t size = 1; // of what the work counts: events, nodes or pages; at least one
+        double pause = 0;      // seconds
+
+        void rest() const; // between two
+    };
+
+    struct DeleteResult {
+        std::int64_t events = 0;
+        std::int64_t coverageRowsDeleted = 0;
+        std::int64_t coverageRowsTrimmed = 0;
+        std::int64_t transactions = 0;
+        friend bool operator==(const DeleteResult&, const DeleteResult&) = default;
+    };
+    /// Deletes the range's events and its coverage, and notes it in the prune log, so that a delivery which began
+    /// before does not claim it again.
+    DeleteResult deleteRange(const EventRange& range, const Batches& batches);
+    /// The prune log's ranges that overlap the window, by their lower ends. None on failure.
+    std::vector<EventRange> prunedRanges(const EventRange& window);
+
+    struct PruneEstimate {
+        std::int64_t events = 0;
+        std::int64_t nodes = 0; // that no event would need any more
+        friend bool operator==(const PruneEstimate&, const PruneEstimate&) = default;
+    };
+    /// What deleting these ranges would remove. It reads for long, but holds up nobody.
+    PruneEstimate pruneEstimate(const std::vector<EventRange>& ranges);
+
+    /// What a purge would remove now, counted if asked for.
+    RetiredStorePurge planRetiredStorePurge(const std::string& currentUUID, std::uint64_t liveHead, bool withCounts);
+    /// The caller has a read transaction open.
+    static RetiredStorePurge planRetiredStorePurge(
+        const Guard& guard, const std::string& currentUUID, std::uint64_t liveHead, bool withCounts);
+    /// Deletes what retired event stores left above the current one's newest event. `liveHead` answers that event's ID
+    /// and is asked again, under the store's lock, before each step: the purge stops where the answer can't be true.
+    RetiredStorePurge purge(
+        const std::string& currentUUID, const std::function<std::uint64_t()>& liveHead, const Batches& batches);
+
+    // MARK: Storage
+
+    /// Deletes the paths that no event needs any more; how many.
+    std::int64_t deleteUnusedNodes(const Batches& batches);
+
+    struct StorageStats {
+        std::int64_t pageSize = 0;
+        std::int64_t pageCount = 0;
+        std::int64_t freePages = 0;
+        friend bool operator==(const StorageStats&, const StorageStats&) = default;
+    };
+    StorageStats storageStats();
+    /// Bytes by table and index; nothing where this SQLite can't tell. It reads the whole file, but holds up nobody.
+    std::optional<std::map<std::string, std::int64_t>> tableSizes();
+    std::int64_t totalEvents(); // 0 on failure, like the next
+    std::int64_t totalNodes();
+
+    /// Gives free pages back to the file system; the bytes. Nothing happens in a file that can't do so bit by bit.
+    std::int64_t incrementalVacuum(const Batches& batches);
+    bool isIncrementalVacuum();
+
+    struct VacuumMigrationOptions {
+        std::function<std::optional<std::int64_t>(const std::string& path)> freeCapacity; // the volume's, if missing
+        int busyMilliseconds = 5'000;
+        double retryInterval = 86'400; // seconds after an attempt that came to nothing
+    };
+    /// Converts an older file, once, so that it can give free pages back bit by bit. `path` tells the volume. It holds
+    /// the store all the while and needs twice the file's size.
+    IncrementalVacuumMigration migrateToIncrementalVacuum(
+        const std::string& path, platform::Time now, const VacuumMigrationOptions& options);
+    IncrementalVacuumMigration migrateToIncrementalVacuum(const std::string& path, platform::Time now)
+    {
+        return migrateToIncrementalVacuum(path, now, VacuumMigrationOptions());
+    }
+
+    /// Rebuilds the file without its free pages.
+    void vacuum();
+    /// Moves the write-ahead log into the file; false where others still need it. It never waits for them.
+    bool checkpoint();
+
     // MARK: Settings
 
     /// A text of the journal's table of settings. Nothing where there is none, and on failure.
@@ -210,11 +301,40 @@ private:
     /// Within the caller's transaction.
     void advanceLastEventID(const Guard& guard, std::uint64_t point);
 
+    /// The end of the next batch of so many events.
+    static std::uint64_t batchEnd(const Guard& guard, const EventRange& range, std::int64_t size);
+    /// The range's events and coverage, within the caller's transaction.
+    static DeleteResult deleteEvents(const Guard& guard, const EventRange& range);
+    void markRetired(const std::vector<std::string>& stores);
+    void finishPurge(
+        const std::string& currentUUID, const std::function<std::uint64_t()>& liveHead, RetiredStorePurge& purge);
+    struct NodeBatch {
+        PathTree::ID lowest; // that was looked at
+        std::int64_t deleted;
+    };
+    /// Looks at the next nodes below `end`; nothing where there are none.
+    std::optional<NodeBatch> deleteUnusedNodes(PathTree::ID end, std::int64_t size);
+
+    /// For long reads: `read` gets a connection of its own, so that recording goes on. A store in memory has only one.
+    template <class Read>
+    auto readBeside(Read read)
+    {
+        const std::string path = filePath();
+        return path.empty() ? read(lock()) : read(openReadOnly(path)->lock());
+    }
+    std::string filePath(); // "" in memory
+    std::int64_t rowCount(const char* query);
+    std::int64_t vacuumStep(std::int64_t pages); // bytes freed
+
+    IncrementalVacuumMigration convertToIncrementalVacuum(
+        const Guard& guard, const std::string& path, const VacuumMigrationOptions& options);
+
     std::mutex mutex_;
     platform::Database database_;
     PathTree tree_;
     std::optional<std::uint64_t> pendingResumePoint_; // of batches that held nothing to store
     const SelfExclusion selfExclusion_;
+    std::optional<vacuum::NotDue> skippedVacuum_; // in case the file could not keep it
 };
 
 } // namespace corvane

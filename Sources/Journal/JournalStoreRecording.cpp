@@ -145,27 +145,31 @@ void JournalStore::recordHole(
     transaction.commit();
 }
 
-void JournalStore::removeFromCoverage(
+JournalStore::CoverageCut JournalStore::removeFromCoverage(
     const Guard& guard, const EventRange& range, const std::optional<std::string>& storeUUID)
 {
     const std::int64_t from = storedBound(range.lowerExclusive);
     const std::int64_t to = storedBound(range.upperInclusive);
+    const auto change = [&](const char* statement) {
+        guard.database().query(statement).with(from, to, storeUUID).run();
+        return guard.database().changes();
+    };
     // Rows that span the range split, rows that reach into it are cut, rows inside it go.
-    for (const char* statement : {
-             R"(
+    change(R"(
 INSERT INTO coverage(scope, from_id, to_id, store_uuid)
 SELECT scope, ?2, to_id, store_uuid FROM coverage
-WHERE from_id < ?1 AND to_id > ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))",
-             R"(
+WHERE from_id < ?1 AND to_id > ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))");
+    CoverageCut cut;
+    cut.rowsTrimmed = change(R"(
 UPDATE coverage SET to_id = ?1
-WHERE from_id < ?1 AND to_id > ?1 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))",
-             R"(
+WHERE from_id < ?1 AND to_id > ?1 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))");
+    cut.rowsDeleted = change(R"(
 DELETE FROM coverage
-WHERE from_id >= ?1 AND to_id <= ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))",
-             R"(
+WHERE from_id >= ?1 AND to_id <= ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))");
+    cut.rowsTrimmed += change(R"(
 UPDATE coverage SET from_id = ?2
-WHERE from_id >= ?1 AND from_id < ?2 AND to_id > ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))"})
-        guard.database().query(statement).with(from, to, storeUUID).run();
+WHERE from_id >= ?1 AND from_id < ?2 AND to_id > ?2 AND (?3 IS NULL OR store_uuid IS NULL OR store_uuid = ?3))");
+    return cut;
 }
 
 std::int64_t JournalStore::closeOpenHoles(std::uint64_t id)
