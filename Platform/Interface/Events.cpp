@@ -92,6 +92,7 @@ struct KeyValues {
 class KeyNode final : public NodeWith<KeyNode, WrapperNode, KeyValues> {
 public:
     bool keyDown(const KeyPress& press) override { return Handler<bool(const KeyPress&)>(values().handle)(press); }
+    Node* inner() const { return child(); }
 
 protected:
     void update(const Recipe*) override { show(values().content); }
@@ -108,6 +109,14 @@ class FocusNode final : public NodeWith<FocusNode, WrapperNode, FocusValues> {
 public:
     bool takesFocus() const override { return values().isFocusable && environment().isEnabled; }
     void focusChanged(bool hasFocus) override { Handler<void(bool)>(values().changed)(hasFocus); }
+    /// Also what was given to the element before it became focusable.
+    bool keyDown(const KeyPress& press) override
+    {
+        for (auto* node = dynamic_cast<KeyNode*>(child()); node; node = dynamic_cast<KeyNode*>(node->inner()))
+            if (node->keyDown(press))
+                return true;
+        return false;
+    }
 
 protected:
     void update(const Recipe* previous) override

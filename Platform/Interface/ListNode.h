@@ -55,6 +55,7 @@ public:
     bool takesFocus() const override { return environment().isEnabled; }
     void focusChanged(bool hasFocus) override;
     bool keyDown(const KeyPress& press) override;
+    bool yieldsKeys() const override { return true; }
     void reveal(Rect area) override;
     SpeechItems speech() override;
 

@@ -118,6 +118,8 @@ public:
     virtual bool drop(const std::vector<std::string>& /*paths*/) { return false; }
     virtual MenuItems contextMenu(Point /*position*/) { return {}; }
     virtual bool keyDown(const KeyPress&) { return false; }
+    /// Whether the handlers around the node get a key first while it has the focus.
+    virtual bool yieldsKeys() const { return false; }
     /// Pressed from anywhere in the window, while nothing nearer to the focus took it.
     virtual bool shortcutPressed(const KeyPress&) { return false; }
     virtual bool takesFocus() const { return false; }

@@ -179,6 +179,8 @@ void Scene::focusFirst()
 
 void Scene::present(PresentationNode& card)
 {
+    if (presented_.empty())
+        focusBelow_ = focus_;
     presented_.push_back(&card);
     setFocus(nullptr);
     afterRefresh([this, &card] {
@@ -192,6 +194,11 @@ void Scene::present(PresentationNode& card)
 void Scene::withdraw(PresentationNode& card)
 {
     std::erase(presented_, &card);
+    if (presented_.empty())
+        afterRefresh([this] {
+            if (!focus_ && presented_.empty())
+                setFocus(focusBelow_);
+        });
     damage({0, 0, infinity, infinity});
     requestRefresh();
 }
@@ -310,9 +317,13 @@ void gatherFocusable(Node& node, std::vector<Node*>& found)
 
 bool Scene::keyDown(const KeyPress& press)
 {
-    for (Node* node = focus_; node; node = node->isPresentation() ? nullptr : node->parent())
+    const auto around = [](Node* node) { return node->isPresentation() ? nullptr : node->parent(); };
+    Node* const yielding = focus_ && focus_->yieldsKeys() ? focus_ : nullptr;
+    for (Node* node = yielding ? around(yielding) : focus_; node; node = around(node))
         if (node->keyDown(press))
             return true;
+    if (yielding && focus_ == yielding && yielding->keyDown(press))
+        return true;
     if (press.key == Key::tab && !press.command && !press.option) {
         moveFocus(!press.shift);
         return true;
@@ -428,6 +439,8 @@ void Scene::forget(Node& node)
     std::erase(hovered_, &node);
     if (pressed_ == &node)
         pressed_ = nullptr;
+    if (focusBelow_ == &node)
+        focusBelow_ = nullptr;
     if (focus_ == &node) {
         focus_ = nullptr;
         if (host_)

@@ -129,6 +129,8 @@ bool SceneWidget::event(QEvent* event)
             QToolTip::showText(help->globalPos(), plainTooltip(text), this);
         return true;
     }
+    if (event->type() == QEvent::Show)
+        tickTimer_.start(0); // nothing moved while the window was hidden
     if (event->type() == QEvent::ScreenChangeInternal)
         useEnvironment(shared_);
     return QWidget::event(event);

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/FilePictures.h"
+#include "Platform/Threads/RunToEnd.h"
 
 #include <gtest/gtest.h>
 
@@ -59,6 +60,13 @@ TEST_F(FilePictures, ThumbnailsFitTheirRoom)
     EXPECT_EQ(small.image().pixelColor(10, 10), QColor(Qt::red));
     EXPECT_EQ(makeThumbnail(path, {1000, 1000}, 1).size(), (Size{600, 300})) << "never larger than it is";
     EXPECT_FALSE(makeThumbnail(write("notes.txt", "Dear landlord,\n"), {100, 100}, 1).isEmpty());
+}
+
+TEST_F(FilePictures, ThumbnailsAreMadeOnAThread)
+{
+    const std::string path = write("notes.txt", "Dear landlord,\n");
+    const ImageData page = platform::runToEnd([&] { return thumbnail(path, {100, 100}, 1); });
+    EXPECT_FALSE(page.isEmpty());
 }
 
 TEST_F(FilePictures, HostileFilesHaveNone)

@@ -88,6 +88,21 @@ TEST(Input, KeysGoFromTheFocusOutwards)
     EXPECT_EQ(log, "first (left) (tab) left (enter) done ");
 }
 
+TEST(Input, AFocusableElementTakesKeys)
+{
+    int left = 0;
+    platform::Observed<bool> isFocused{false};
+    const Binding<bool> focus([&] { return isFocused.get(); }, [&](bool has) { isFocused = has; });
+    Shown shown(VStack(
+        {Button("other", nullptr), Text("pane") | onKey(Key::left, [&] { return ++left > 0; }) | focused(focus)}));
+    EXPECT_FALSE(shown.type({Key::left}));
+    isFocused = true;
+    EXPECT_TRUE(shown.type({Key::left}));
+    shown.type({Key::tab});
+    EXPECT_FALSE(isFocused);
+    EXPECT_EQ(left, 1);
+}
+
 TEST(Input, HoverFollowsTheElementNotThePointerAlone)
 {
     struct Row {

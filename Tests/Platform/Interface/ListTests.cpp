@@ -100,6 +100,19 @@ TEST(List, KeysMoveTheSelectionAndKeepItInSight)
     EXPECT_GE(list.frameOf("row 0").y, list.frameOf("Header").maxY() - 0.5) << "not below the header";
 }
 
+TEST(List, HandlersAroundItGetKeysFirst)
+{
+    const auto model = modelWith(5);
+    bool isTaken = false;
+    Shown list(Rows{model} | onKey(Key::down, [&] { return isTaken; }), {300, 200});
+    list.type({Key::tab});
+    list.type({Key::down});
+    EXPECT_EQ(model->selection.get(), "row 0");
+    isTaken = true;
+    list.type({Key::down});
+    EXPECT_EQ(model->selection.get(), "row 0");
+}
+
 TEST(List, RowsStayWhereTheyAreWhenOthersChange)
 {
     const auto model = modelWith(200);
