@@ -305,15 +305,6 @@ private:
     static std::uint64_t batchEnd(const Guard& guard, const EventRange& range, std::int64_t size);
     /// The range's events and coverage, within the caller's transaction.
     static DeleteResult deleteEvents(const Guard& guard, const EventRange& range);
-    void markRetired(const std::vector<std::string>& stores);
-    void finishPurge(
-        const std::string& currentUUID, const std::function<std::uint64_t()>& liveHead, RetiredStorePurge& purge);
-    struct NodeBatch {
-        PathTree::ID lowest; // that was looked at
-        std::int64_t deleted;
-    };
-    /// Looks at the next nodes below `end`; nothing where there are none.
-    std::optional<NodeBatch> deleteUnusedNodes(PathTree::ID end, std::int64_t size);
 
     /// For long reads: `read` gets a connection of its own, so that recording goes on. A store in memory has only one.
     template <class Read>
@@ -324,10 +315,6 @@ private:
     }
     std::string filePath(); // "" in memory
     std::int64_t rowCount(const char* query);
-    std::int64_t vacuumStep(std::int64_t pages); // bytes freed
-
-    IncrementalVacuumMigration convertToIncrementalVacuum(
-        const Guard& guard, const std::string& path, const VacuumMigrationOptions& options);
 
     std::mutex mutex_;
     platform::Database database_;

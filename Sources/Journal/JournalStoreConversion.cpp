@@ -57,6 +57,32 @@ private:
     Database& database_;
 };
 
+IncrementalVacuumMigration convert(
+    Database& database, const std::string& path, const JournalStore::VacuumMigrationOptions& options)
+{
+    constexpr std::int64_t megabyte = 1'000'000;
+    const auto fileSize = [&database] {
+        return database.integer("PRAGMA page_size").value_or(0) * database.integer("PRAGMA page_count").value_or(0);
+    };
+    try {
+        const std::int64_t bytesBefore = fileSize();
+        const auto capacity = options.freeCapacity ? options.freeCapacity(path) : volumeCapacity(path);
+        if (capacity && *capacity < 2 * bytesBefore)
+            return vacuum::Skipped{concat(*capacity / megabyte,
+                " MB free on the volume, the one-time VACUUM needs about ", 2 * bytesBefore / megabyte, " MB")};
+
+        const auto start = std::chrono::steady_clock::now();
+        database.execute("PRAGMA auto_vacuum = INCREMENTAL; VACUUM");
+        const std::chrono::duration<double> duration = std::chrono::steady_clock::now() - start;
+        database.truncateLog();
+        if (isOn(database))
+            return vacuum::Converted{duration.count(), bytesBefore, fileSize()};
+        return vacuum::Skipped{"auto_vacuum is still off after the VACUUM"};
+    } catch (const JournalStore::StoreError& error) {
+        return vacuum::Skipped{error.what()};
+    }
+}
+
 } // namespace
 
 bool JournalStore::isIncrementalVacuum()
@@ -79,7 +105,7 @@ IncrementalVacuumMigration JournalStore::migrateToIncrementalVacuum(
         if (last && last->lastAttempt <= now && now - last->lastAttempt < options.retryInterval)
             return *last;
     }
-    IncrementalVacuumMigration outcome = convertToIncrementalVacuum(guard, path, options);
+    IncrementalVacuumMigration outcome = convert(database_, path, options);
     if (const auto* skipped = std::get_if<vacuum::Skipped>(&outcome)) {
         skippedVacuum_ = {now, skipped->reason};
         try {
@@ -90,33 +116,6 @@ IncrementalVacuumMigration JournalStore::migrateToIncrementalVacuum(
         }
     }
     return outcome;
-}
-
-IncrementalVacuumMigration JournalStore::convertToIncrementalVacuum(
-    const Guard& guard, const std::string& path, const VacuumMigrationOptions& options)
-{
-    constexpr std::int64_t megabyte = 1'000'000;
-    Database& database = guard.database();
-    const auto fileSize = [&database] {
-        return database.integer("PRAGMA page_size").value_or(0) * database.integer("PRAGMA page_count").value_or(0);
-    };
-    try {
-        const std::int64_t bytesBefore = fileSize();
-        const auto capacity = options.freeCapacity ? options.freeCapacity(path) : volumeCapacity(path);
-        if (capacity && *capacity < 2 * bytesBefore)
-            return vacuum::Skipped{concat(*capacity / megabyte,
-                " MB free on the volume, the one-time VACUUM needs about ", 2 * bytesBefore / megabyte, " MB")};
-
-        const auto start = std::chrono::steady_clock::now();
-        database.execute("PRAGMA auto_vacuum = INCREMENTAL; VACUUM");
-        const std::chrono::duration<double> duration = std::chrono::steady_clock::now() - start;
-        database.truncateLog();
-        if (isOn(database))
-            return vacuum::Converted{duration.count(), bytesBefore, fileSize()};
-        return vacuum::Skipped{"auto_vacuum is still off after the VACUUM"};
-    } catch (const StoreError& error) {
-        return vacuum::Skipped{error.what()};
-    }
 }
 
 } // namespace corvane

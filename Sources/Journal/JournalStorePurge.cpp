@@ -169,6 +169,49 @@ std::optional<std::uint64_t> currentFloor(
     return std::max(head, claims.openSegmentNewest(currentUUID));
 }
 
+/// So that a purge that stops goes on with the same stores.
+void markRetired(const JournalStore::Guard& guard, const std::vector<std::string>& stores)
+{
+    const EventStoreClaims claims(guard);
+    Transaction transaction(guard.database());
+    std::vector<std::string> retired = claims.retiredStoreList();
+    for (const std::string& store : stores) {
+        if (std::ranges::find(retired, store) == retired.end())
+            retired.push_back(store);
+    }
+    claims.writeRetiredStores(retired, claims.retiredStoreSpans());
+    transaction.commit();
+}
+
+/// Removes the claims of other event stores above the floor.
+void finishPurge(const JournalStore::Guard& guard, const std::string& currentUUID,
+    const std::function<std::uint64_t()>& liveHead, RetiredStorePurge& purge)
+{
+    Database& database = guard.database();
+    const EventStoreClaims claims(guard);
+    Transaction transaction(database);
+    const auto floor = currentFloor(claims, currentUUID, liveHead(), purge);
+    if (!floor)
+        return;
+    const auto remove = [&](const char* statement) {
+        database.query(statement).with(currentUUID, storedBound(*floor)).run();
+        return database.changes();
+    };
+    const std::int64_t coverageRows = remove("DELETE FROM coverage WHERE store_uuid IS NOT ?1 AND from_id >= ?2");
+    const std::int64_t holes =
+        remove("DELETE FROM holes WHERE store_uuid IS NOT NULL AND store_uuid != ?1 AND from_id > ?2");
+    // Where the current store gets to later, the old one's deletions say nothing.
+    const std::int64_t prunedLogRows = remove("DELETE FROM pruned WHERE from_id >= ?2");
+    if (JournalMeta::eventID(JournalStore::metaValue(guard, "last_event_id")).value_or(0) > *floor)
+        database.execute("DELETE FROM meta WHERE key = 'last_event_id'");
+    claims.writeRetiredStores(claims.retiredStoreList(), {});
+    transaction.commit();
+    purge.coverageRows += coverageRows;
+    purge.holes += holes;
+    purge.prunedLogRows += prunedLogRows;
+    ++purge.transactions;
+}
+
 } // namespace
 
 RetiredStorePurge JournalStore::planRetiredStorePurge(
@@ -191,7 +234,7 @@ RetiredStorePurge JournalStore::purge(
     RetiredStorePurge purge = planRetiredStorePurge(currentUUID, liveHead(), false);
     if (purge.stores.empty())
         return purge;
-    markRetired(purge.stores); // so that a purge that stops goes on with the same stores
+    markRetired(lock(), purge.stores);
     for (EventRange rest = purge.range.value_or(EventRange()); !rest.isEmpty();) {
         if (purge.transactions > 0)
             batches.rest();
@@ -218,50 +261,8 @@ RetiredStorePurge JournalStore::purge(
         ++purge.transactions;
         rest.lowerExclusive = end;
     }
-    finishPurge(currentUUID, liveHead, purge);
+    finishPurge(lock(), currentUUID, liveHead, purge);
     return purge;
-}
-
-void JournalStore::markRetired(const std::vector<std::string>& stores)
-{
-    const Guard guard = lock();
-    const EventStoreClaims claims(guard);
-    Transaction transaction(database_);
-    std::vector<std::string> retired = claims.retiredStoreList();
-    for (const std::string& store : stores) {
-        if (std::ranges::find(retired, store) == retired.end())
-            retired.push_back(store);
-    }
-    claims.writeRetiredStores(retired, claims.retiredStoreSpans());
-    transaction.commit();
-}
-
-void JournalStore::finishPurge(
-    const std::string& currentUUID, const std::function<std::uint64_t()>& liveHead, RetiredStorePurge& purge)
-{
-    const Guard guard = lock();
-    const EventStoreClaims claims(guard);
-    Transaction transaction(database_);
-    const auto floor = currentFloor(claims, currentUUID, liveHead(), purge);
-    if (!floor)
-        return;
-    const auto remove = [&](const char* statement) {
-        database_.query(statement).with(currentUUID, storedBound(*floor)).run();
-        return database_.changes();
-    };
-    const std::int64_t coverageRows = remove("DELETE FROM coverage WHERE store_uuid IS NOT ?1 AND from_id >= ?2");
-    const std::int64_t holes =
-        remove("DELETE FROM holes WHERE store_uuid IS NOT NULL AND store_uuid != ?1 AND from_id > ?2");
-    // Where the current store gets to later, the old one's deletions say nothing.
-    const std::int64_t prunedLogRows = remove("DELETE FROM pruned WHERE from_id >= ?2");
-    if (JournalMeta::eventID(metaValue(guard, "last_event_id")).value_or(0) > *floor)
-        database_.execute("DELETE FROM meta WHERE key = 'last_event_id'");
-    claims.writeRetiredStores(claims.retiredStoreList(), {});
-    transaction.commit();
-    purge.coverageRows += coverageRows;
-    purge.holes += holes;
-    purge.prunedLogRows += prunedLogRows;
-    ++purge.transactions;
 }
 
 } // namespace corvane
