@@ -39,8 +39,9 @@ struct ChangeCandidate {
     const EventTimeline::Event* last = nullptr;
     const EventTimeline::Event* firstRename = nullptr;
     std::int64_t renameRecords = 0;
-    std::optional<std::uint64_t> fileID;
-    bool inOlderBracket = false; // an event lies where the backup's boundary is only estimated
+    std::optional<std::uint64_t> firstFileID; // of the item that was there first
+    std::optional<std::uint64_t> fileID;      // and last
+    bool inOlderBracket = false;              // an event lies where the backup's boundary is only estimated
     bool inNewerBracket = false;
     ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
 
@@ -50,6 +51,11 @@ struct ChangeCandidate {
     std::optional<FileStat> stat; // on this computer, once it was looked at
 
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
+    /// Whether one folder gave way to another and either was moved: what a folder holds moves without events.
+    bool isReplacedFolder() const
+    {
+        return isDirectory() && firstFileID != fileID && containsAny(kinds, ChangeEvent::Kind::renamed);
+    }
     bool isOnlyListed() const { return evidence == ChangeEntry::Evidence::rescan; }
 };
 

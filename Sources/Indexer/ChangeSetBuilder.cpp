@@ -29,24 +29,31 @@ std::optional<StateBasis> basisOf(const std::optional<ChangeCandidate::State>& k
     return known ? std::optional(known->basis) : std::nullopt;
 }
 
+bool isPresent(const std::optional<ItemState>& state) { return state && state != ItemState::absent; }
+
+/// A path may have been a folder for a while: what it is now, or was last, decides.
+bool isFolder(const ChangeCandidate& candidate)
+{
+    const std::optional<ItemState> newer = stateOf(candidate.newer);
+    const std::optional<ItemState> known = isPresent(newer) ? newer : stateOf(candidate.older);
+    return isPresent(known) ? known == ItemState::directory : candidate.isDirectory();
+}
+
 std::optional<ChangeEntry> entryOf(const ChangeCandidate& candidate, Change change)
 {
     const std::optional<ItemState> older = stateOf(candidate.older);
     const std::optional<ItemState> newer = stateOf(candidate.newer);
-    const bool changesType =
-        older && newer && older != ItemState::absent && newer != ItemState::absent && older != newer;
-    const bool isFolder = candidate.isDirectory() || newer == ItemState::directory ||
-                          (older == ItemState::directory && newer == ItemState::absent);
-    Evidence evidence = candidate.evidence;
-    bool isDirectory = isFolder;
-    if (changesType) {
-        change = Change::modified;
-        isDirectory = newer == ItemState::directory;
-        evidence |= Evidence::wholeItem; // what the folder holds, or held, stays listed beside it
-    } else if (isFolder && (change == Change::modified || change == Change::metadata)) {
+    const bool isDirectory = isFolder(candidate);
+    const bool changesType = isPresent(older) && isPresent(newer) && older != newer;
+    const bool staysFolder = isDirectory && !changesType && (change == Change::modified || change == Change::metadata);
+    if (staysFolder && !candidate.isReplacedFolder())
         return std::nullopt;
+    Evidence evidence = candidate.evidence;
+    if (changesType || staysFolder) {
+        change = Change::modified;
+        evidence |= Evidence::wholeItem; // what is known of its contents stays listed beside it
     }
-    ChangeEntry entry(candidate.path, change, isDirectory, isFolder || changesType, older, newer,
+    ChangeEntry entry(candidate.path, change, isDirectory, isDirectory || changesType, older, newer,
         basisOf(candidate.older), basisOf(candidate.newer));
     entry.certain = entry.certain && !containsAny(evidence, Evidence::nearBoundary);
     entry.evidence = evidence;

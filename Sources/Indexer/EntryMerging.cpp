@@ -37,6 +37,13 @@ bool isFolder(std::optional<ItemState> older, std::optional<ItemState> newer, bo
     return false;
 }
 
+/// A folder that another one took the place of.
+bool isReplacedFolder(const ChangeEntry& entry)
+{
+    return entry.change == Change::modified && entry.isDirectory && entry.olderState != ItemState::file &&
+           containsAny(entry.evidence, Evidence::wholeItem);
+}
+
 std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& second)
 {
     const std::optional<ItemState> older = first.olderState;
@@ -47,7 +54,9 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
         return std::nullopt;
     const bool changesType = isPresent(older) && isPresent(newer) && older != newer;
     const bool folder = !changesType && isFolder(older, newer, first.isDirectory || second.isDirectory);
-    if (folder && (classified->change == Change::modified || classified->change == Change::metadata))
+    const bool staysFolder =
+        folder && (classified->change == Change::modified || classified->change == Change::metadata);
+    if (staysFolder && !isReplacedFolder(first) && !isReplacedFolder(second))
         return std::nullopt;
 
     ChangeEntry entry(second.path, classified->change, folder || (changesType && newer == ItemState::directory),

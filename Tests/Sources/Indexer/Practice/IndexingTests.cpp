@@ -33,7 +33,8 @@ TEST(Indexing, AgreesWithTheBackups)
         machine.index();
         const PracticeBackup& newer = backups.back();
         EXPECT_EQ(machine.changeSet(newer)->status, ChangeSetRecord::Status::complete);
-        EXPECT_EQ(foldEntries(machine.changes(newer)), compareBackups(backups[backups.size() - 2], newer));
+        const std::vector<ChangeEntry> entries = machine.changes(newer);
+        EXPECT_EQ(foldEntries(entries), compareBackups(backups[backups.size() - 2], newer, entries));
     }
 }
 

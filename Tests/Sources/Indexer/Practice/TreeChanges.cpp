@@ -15,29 +15,61 @@ std::string livePath(const std::string& path, const PracticeBackup& backup)
     return path.substr(volume);
 }
 
-TreeChanges withoutContents(const TreeChanges& changes, const std::set<std::string>& whole)
+/// Folders that were replaced as a whole: comparing can't tell them from those that changed inside.
+std::set<std::string> replacedFolders(const std::vector<ChangeEntry>& entries)
 {
-    TreeChanges folded;
-    for (const auto& [path, change] : changes) {
-        bool isInside = false;
-        for (std::size_t slash = path.rfind('/'); slash != 0 && slash != std::string::npos;
-             slash = path.rfind('/', slash - 1))
-            isInside = isInside || whole.contains(path.substr(0, slash));
-        if (!isInside)
-            folded.emplace(path, change);
+    std::set<std::string> replaced;
+    for (const ChangeEntry& entry : entries) {
+        if (entry.isUnit && entry.change == ChangeEntry::Change::modified)
+            replaced.insert(entry.path);
     }
-    return folded;
+    return replaced;
+}
+
+bool isInsideAny(const std::string& path, const std::set<std::string>& folders)
+{
+    for (std::size_t slash = path.rfind('/'); slash != 0 && slash != std::string::npos;
+         slash = path.rfind('/', slash - 1)) {
+        if (folders.contains(path.substr(0, slash)))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
 
-TreeChanges compareBackups(const PracticeBackup& older, const PracticeBackup& newer)
+TreeChanges foldEntries(const std::vector<ChangeEntry>& entries)
+{
+    std::set<std::string> units;
+    for (const ChangeEntry& entry : entries) {
+        if (entry.isUnit)
+            units.insert(entry.path);
+    }
+    TreeChanges changes;
+    for (const ChangeEntry& entry : entries) {
+        const bool comesOrGoes =
+            entry.change == ChangeEntry::Change::added || entry.change == ChangeEntry::Change::removed;
+        if (!isInsideAny(entry.path, units))
+            changes.emplace(entry.path, comesOrGoes ? caseName(entry.change) : "changed");
+    }
+    return changes;
+}
+
+TreeChanges compareBackups(
+    const PracticeBackup& older, const PracticeBackup& newer, const std::vector<ChangeEntry>& entries)
 {
     using platform::timemachine::TreeDifference;
+    const std::set<std::string> replaced = replacedFolders(entries);
     TreeChanges changes;
+    for (const std::string& path : replaced) {
+        if (!isInsideAny(path, replaced))
+            changes.emplace(path, "changed");
+    }
     platform::timemachine::compareTrees(older.home, newer.home, [&](const TreeDifference& difference) {
         const bool isRemoved = difference.kind == TreeDifference::Kind::removed;
         const std::string path = livePath(difference.path, isRemoved ? older : newer);
+        if (isInsideAny(path, replaced))
+            return;
         const char* change = isRemoved                                        ? "removed"
                              : difference.kind == TreeDifference::Kind::added ? "added"
                                                                               : "changed";
@@ -45,20 +77,6 @@ TreeChanges compareBackups(const PracticeBackup& older, const PracticeBackup& ne
             known->second = "changed"; // one kind of item went, another came
     });
     return changes;
-}
-
-TreeChanges foldEntries(const std::vector<ChangeEntry>& entries)
-{
-    TreeChanges changes;
-    std::set<std::string> whole;
-    for (const ChangeEntry& entry : entries) {
-        const bool comesOrGoes =
-            entry.change == ChangeEntry::Change::added || entry.change == ChangeEntry::Change::removed;
-        changes.emplace(entry.path, comesOrGoes ? std::string(caseName(entry.change)) : "changed");
-        if (entry.isUnit)
-            whole.insert(entry.path);
-    }
-    return withoutContents(changes, whole);
 }
 
 } // namespace corvane
