@@ -12,7 +12,6 @@
 
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <cstdlib>
 
 using namespace corvane;

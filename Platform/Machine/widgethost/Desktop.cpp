@@ -1,12 +1,13 @@
 #include "Platform/Machine/widgethost/Desktop.h"
 
+#include "Platform/Foundation/Log.h"
 #include "Platform/Interface/Application.h"
 #include "Platform/Interface/SceneWidget.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/WindowList.h"
-#include "Platform/Machine/widgethost/HostedWidget.h"
 #include "Platform/Machine/widgethost/WidgetFrame.h"
 #include "Platform/Services/WidgetCenter.h"
+#include "Platform/Widgets/HostedWidget.h"
 
 #include <QGuiApplication>
 #include <QPainter>
@@ -86,6 +87,20 @@ private:
     int rowHeight_ = 0;
 };
 
+/// Every widget of the program in all its sizes; none where the program doesn't work.
+void addWidgets(const std::string& path, WidgetRenderingMode mode, std::vector<std::shared_ptr<HostedWidget>>& widgets)
+{
+    try {
+        const auto program = std::make_shared<WidgetProgram>(path);
+        for (const WidgetDescription& widget : program->process().widgets())
+            for (const WidgetFamily family : widget.supportedFamilies)
+                widgets.push_back(
+                    std::make_shared<HostedWidget>(program, widget.kind, WidgetLook{.family = family, .mode = mode}));
+    } catch (const std::exception& error) {
+        Log("widgets").error("no widgets of ", Private{path}, ": ", Private{error.what()});
+    }
+}
+
 } // namespace
 
 int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
@@ -93,13 +108,8 @@ int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
     const widgetCenter::Requests requests;
     Application application(count, arguments, "Widgets");
     std::vector<std::shared_ptr<HostedWidget>> widgets;
-    for (const std::string& program : installedExtensions()) {
-        const auto extension = std::make_shared<Extension>(program);
-        for (const WidgetDescription& description : extension->process().widgets())
-            for (const WidgetFamily family : description.supportedFamilies)
-                widgets.push_back(std::make_shared<HostedWidget>(
-                    extension, description.kind, WidgetLook{.family = family, .mode = mode}));
-    }
+    for (const std::string& program : installedWidgetPrograms())
+        addWidgets(program, mode, widgets);
 
     std::vector<std::unique_ptr<DesktopWindow>> windows;
     Rows rows;

@@ -3,8 +3,8 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Shown.h"
-#include "Platform/Machine/widgethost/WidgetExtensions.h"
 #include "Platform/Machine/widgethost/WidgetFrame.h"
+#include "Platform/Widgets/WidgetProgram.h"
 
 namespace widgethost {
 
@@ -20,7 +20,7 @@ constexpr const char* modeNames[] = {"", "-accented", "-vibrant"};
 
 void drawPictures(const std::string& folder)
 {
-    for (const std::string& program : installedExtensions()) {
+    for (const std::string& program : installedWidgetPrograms()) {
         WidgetProcess process(program);
         for (const WidgetDescription& widget : process.widgets()) {
             for (const WidgetFamily family : widget.supportedFamilies) {

@@ -1,13 +1,10 @@
-#include "Platform/Machine/widgethost/HostedWidget.h"
+#include "Platform/Widgets/HostedWidget.h"
 
 #include "Platform/Foundation/Log.h"
 
 #include <algorithm>
 
-namespace widgethost {
-
-using namespace platform;
-using namespace platform::ui;
+namespace platform::ui {
 
 namespace {
 
@@ -92,7 +89,7 @@ Task<WidgetDates> HostedWidget::entries(WidgetConfiguration::Question question)
                                                                WidgetProcess& process) {
         return process.entries(kind, question, {family});
     };
-    co_return co_await extension_->ask(ask);
+    co_return co_await program_->ask(ask);
 }
 
 Task<> HostedWidget::show(std::size_t entry)
@@ -102,10 +99,10 @@ Task<> HostedWidget::show(std::size_t entry)
     const std::function<WidgetPicture(WidgetProcess&)> ask = [=, kind = kind_](WidgetProcess& process) {
         return process.picture(kind, entry, look);
     };
-    WidgetPicture drawn = co_await extension_->ask(ask);
+    WidgetPicture drawn = co_await program_->ask(ask);
     if (isTaskCancelled())
         throw TaskCancelled();
     picture = std::move(drawn);
 }
 
-} // namespace widgethost
+} // namespace platform::ui

@@ -9,31 +9,31 @@
 #include <string>
 #include <vector>
 
-namespace widgethost {
+namespace platform::ui {
 
 /// A program with widgets. Its answers are waited for on a queue of its own.
-class Extension {
+class WidgetProgram {
 public:
-    explicit Extension(std::string program) : process_(std::move(program)) {}
+    explicit WidgetProgram(std::string program) : process_(std::move(program)) {}
 
     template <class Answer>
-    platform::Task<Answer> ask(std::function<Answer(platform::ui::WidgetProcess&)> question);
+    Task<Answer> ask(std::function<Answer(WidgetProcess&)> question);
 
     /// For programs that have nothing else to do meanwhile.
-    platform::ui::WidgetProcess& process() { return process_; }
+    WidgetProcess& process() { return process_; }
 
 private:
-    platform::ui::WidgetProcess process_;
-    platform::SerialQueue queue_{"widget extension", platform::Quality::utility};
+    WidgetProcess process_;
+    SerialQueue queue_{"widget extension", Quality::utility};
 };
 
 /// The programs of all installed widget extensions.
-std::vector<std::string> installedExtensions();
+std::vector<std::string> installedWidgetPrograms();
 
 template <class Answer>
-platform::Task<Answer> Extension::ask(std::function<Answer(platform::ui::WidgetProcess&)> question)
+Task<Answer> WidgetProgram::ask(std::function<Answer(WidgetProcess&)> question)
 {
-    const auto begin = [&](platform::Callback<Answer> done) {
+    const auto begin = [&](Callback<Answer> done) {
         queue_.post([this, question, done] {
             try {
                 done(question(process_));
@@ -42,7 +42,7 @@ platform::Task<Answer> Extension::ask(std::function<Answer(platform::ui::WidgetP
             }
         });
     };
-    co_return co_await platform::callback<Answer>(begin);
+    co_return co_await callback<Answer>(begin);
 }
 
-} // namespace widgethost
+} // namespace platform::ui
