@@ -87,6 +87,13 @@ std::string decimalText(double number, int fractionDigits, const Locale& locale)
     return text(*formatter, number);
 }
 
+std::string decimalText(double number, const Locale& locale)
+{
+    const auto formatter =
+        format("short decimal", locale, [] { return NumberFormatter::with().precision(Precision::maxFraction(3)); });
+    return text(*formatter, number);
+}
+
 std::string percentText(double fraction, const Locale& locale)
 {
     const auto formatter = format("percent", locale,

@@ -12,6 +12,8 @@ namespace platform {
 std::string numberText(std::int64_t number, const Locale& locale);
 /// With exactly so many digits after the point: "2.1".
 std::string decimalText(double number, int fractionDigits, const Locale& locale);
+/// With at most three digits after the point, and only those that say something: "3", "0.25".
+std::string decimalText(double number, const Locale& locale);
 /// A fraction as a whole percentage: "42%".
 std::string percentText(double fraction, const Locale& locale);
 

@@ -4,16 +4,15 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Numbers.h"
+#include "Sources/Base/ExistingAncestor.h"
 #include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
-#include <cmath>
 #include <filesystem>
 
 namespace corvane {
 
 using platform::concat;
-namespace files = platform::files;
 namespace paths = platform::paths;
 
 namespace {
@@ -33,16 +32,6 @@ bool hasLiveRecordingName(const std::string& canonicalPath)
     return platform::lowercased(paths::lastComponent(canonicalPath)).starts_with("live-record");
 }
 
-/// At most three digits after the point, and only those that say something.
-std::string shortDecimal(double number)
-{
-    const double thousandths = std::round(number * 1000);
-    int digits = 3;
-    for (double last = 10; digits > 0 && std::fmod(thousandths, last) == 0; last *= 10)
-        --digits;
-    return platform::decimalText(number, digits, platform::Locale::current());
-}
-
 } // namespace
 
 std::string StoreLocation::applicationSupportFolder(std::string_view name)
@@ -57,9 +46,7 @@ std::string StoreLocation::defaultStore() { return paths::append(productFolder()
 std::string StoreLocation::canonicalPath(const std::string& store)
 {
     const std::string path = JournalPath::normalize(paths::standardized(absolute(store)));
-    if (files::exists(path))
-        return JournalPath::realPath(path);
-    return paths::append(JournalPath::realPath(paths::parent(path)), paths::lastComponent(path));
+    return JournalPath::normalize(resolvingExistingAncestor(path));
 }
 
 std::string StoreLocation::resolve(
@@ -111,7 +98,7 @@ std::optional<double> StoreLocation::checkHorizon(std::optional<double> requeste
         return requested;
     if (!requested)
         return application;
-    const std::string days = shortDecimal(*application / 86'400);
+    const std::string days = platform::decimalText(*application / 86'400, platform::Locale::current());
     throw Refused(concat("Quillmere.app indexes this store with a horizon of ", days, " day(s): sets older ",
         "than that would never be rebuilt or pruned; pass --horizon ", days, " or less, or another --db"));
 }

@@ -30,8 +30,8 @@ struct StoreLocation {
     static std::string productFolder();
     static std::string defaultStore();
 
-    /// Links resolved as far as the file, or else its folder, exists: a store has the same canonical path before and
-    /// after it is created.
+    /// Links resolved as far down as the path exists: a store has the same canonical path before and after it and its
+    /// folders are created.
     static std::string canonicalPath(const std::string& store);
 
     /// The store that this process uses: the one after "--store-path" among its arguments, else the one that the

@@ -3,12 +3,20 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
+#include "Sources/Base/ExistingAncestor.h"
 #include "Sources/Base/StoreLocation.h"
 #include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 
 namespace corvane {
+
+namespace {
+
+/// As recorded events name the folder, even before it exists.
+std::string canonical(const std::string& folder) { return JournalPath::normalize(resolvingExistingAncestor(folder)); }
+
+} // namespace
 
 SelfExclusion SelfExclusion::forStore(const std::string& storePath, const std::optional<std::string>& productFolder,
     const std::optional<std::string>& projectFolder, const std::optional<std::string>& groupFolder)
@@ -34,7 +42,7 @@ bool SelfExclusion::covers(std::string_view path) const
 
 std::string SelfExclusion::supportFolder(const std::string& name)
 {
-    return JournalPath::realPath(StoreLocation::applicationSupportFolder(name));
+    return canonical(StoreLocation::applicationSupportFolder(name));
 }
 
 std::string SelfExclusion::productSupportFolder() { return supportFolder(StoreLocation::productFolderName); }
@@ -42,7 +50,7 @@ std::string SelfExclusion::projectSupportFolder() { return supportFolder("Corvan
 
 std::string SelfExclusion::groupContainerFolder()
 {
-    return JournalPath::realPath(platform::folders::groupContainer(platform::Settings::shared().applicationGroup));
+    return canonical(platform::folders::groupContainer(platform::Settings::shared().applicationGroup));
 }
 
 } // namespace corvane

@@ -66,6 +66,7 @@ TEST_F(StoreLocationTest, AStoreHasOneCanonicalPathBeforeAndAfterItExists)
     EXPECT_EQ(StoreLocation::canonicalPath(store), canonical);
     EXPECT_EQ(StoreLocation::canonicalPath("/System/Volumes/Data" + store), canonical);
     EXPECT_EQ(StoreLocation::canonicalPath("/no-such-store"), "/no-such-store");
+    EXPECT_EQ(StoreLocation::canonicalPath(folder / "link/new/deeper/s.sqlite"), folder / "real/new/deeper/s.sqlite");
 }
 
 TEST_F(StoreLocationTest, OnlyTheDefaultStoreHasAHorizonByItself)

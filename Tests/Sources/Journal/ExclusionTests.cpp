@@ -43,6 +43,15 @@ TEST_F(ExclusionTest, AStoresOwnFilesAreKnownBeforeTheyExistAndThroughLinks)
     EXPECT_EQ(SelfExclusion::forStore(folder / "link/store"), exclusion);
 }
 
+TEST_F(ExclusionTest, TheApplicationsFoldersAreKnownBelowALinkBeforeTheyExist)
+{
+    files::createFolders(folder / "disk");
+    ASSERT_EQ(::symlink("disk", (folder / "support").c_str()), 0);
+    const SelfExclusion exclusion = SelfExclusion::forStore(folder / "store");
+    for (const char* own : {"Quillmere/a", "Corvane/a", "Group Containers/group.app.quillmere/widget-snapshot.json"})
+        EXPECT_TRUE(exclusion.covers(folder / (std::string("disk/") + own))) << own;
+}
+
 TEST_F(ExclusionTest, TheRootFolderCoversNothing)
 {
     const SelfExclusion exclusion{{"/store"}, {"/", "/own"}};
