@@ -7,7 +7,9 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace platform {
@@ -100,12 +102,25 @@ private:
 /// The order of SQLite's binary collation, in which stores keep their paths.
 inline bool utf8Precedes(std::string_view a, std::string_view b) { return a < b; }
 
-/// Sorts rows by the bytes of the path that `path` (a function or a member) gives for each.
+/// Sorts rows by the bytes of the path that `path` gives for each: a member, or a function that refers into the row.
+/// Equal paths keep their order.
 template <class Row, class Path>
 void sortByPath(std::vector<Row>& rows, Path path)
 {
-    if (!std::ranges::is_sorted(rows, utf8Precedes, path))
-        std::ranges::stable_sort(rows, utf8Precedes, path);
+    static_assert(std::is_reference_v<std::invoke_result_t<Path&, Row&>>, "the path must outlive the call");
+    if (std::ranges::is_sorted(rows, utf8Precedes, path))
+        return;
+    // Rows are large: their places are sorted, and then each row moves once.
+    std::vector<std::pair<std::string_view, std::size_t>> places;
+    places.reserve(rows.size());
+    for (Row& row : rows)
+        places.emplace_back(std::invoke(path, row), places.size());
+    std::ranges::sort(places);
+    std::vector<Row> sorted;
+    sorted.reserve(rows.size());
+    for (const auto& [text, place] : places)
+        sorted.push_back(std::move(rows[place]));
+    rows = std::move(sorted);
 }
 
 } // namespace corvane
