@@ -9,6 +9,7 @@ namespace platform {
 struct PluralRule::Parser {
     static constexpr std::size_t depthLimit = 100;
     static constexpr std::size_t formsLimit = 100;
+    static constexpr std::size_t nodesLimit = 1000; // a long sum nests as deeply as brackets do
 
     std::string_view text;
     std::vector<Node>& nodes;
@@ -44,6 +45,8 @@ struct PluralRule::Parser {
 
     std::size_t add(Node node)
     {
+        if (nodes.size() == nodesLimit)
+            fail();
         nodes.push_back(node);
         return nodes.size() - 1;
     }

@@ -111,8 +111,11 @@ TEST(PluralRuleTest, IsCalculatedLikeC)
     EXPECT_EQ(PluralRule("nplurals=2; plural=1 + 2 * 3 - 4 / 2 == 5 && !(n < 3)").form(3), 1u);
     EXPECT_EQ(PluralRule("nplurals=2; plural=n/0+n%0;").form(7), 0u);
     EXPECT_EQ(PluralRule("nplurals=2; plural=n;").form(7), 0u) << "a form that there is not";
+    std::string sum = "nplurals=2; plural=n";
+    for (int count = 0; count < 100'000; ++count)
+        sum += "+n";
     for (const std::string& wrong :
-        {std::string(), std::string("nplurals=0; plural=0;"), std::string("nplurals=2; plural=;"),
+        {sum, std::string(), std::string("nplurals=0; plural=0;"), std::string("nplurals=2; plural=;"),
             std::string("nplurals=2; plural=n n;"), std::string("nplurals=2; plural=(n;"),
             std::string("nplurals=999; plural=n;"), "nplurals=2; plural=" + std::string(100'000, '('),
             "nplurals=2; plural=" + std::string(100'000, '!') + "n"})
