@@ -128,11 +128,12 @@ void writeToSystem(const Log::Line& line)
     if (line.level == Log::Level::debug && !isWatched)
         return;
     const std::string text = onOneLine(line.text(isSet("CORVANE_LOG_PRIVATE", "1")));
-    if (isWatched) {
+    if (isWatched || line.level == Log::Level::fault) {
         const std::string shown = stamped(line, text);
         std::fwrite(shown.data(), 1, shown.size(), stderr);
-        return;
     }
+    if (isWatched)
+        return;
     // Never destroyed: threads may still have something to say while the process ends.
     static const Journal& journal = *new Journal;
     static LogFile& file = *new LogFile;

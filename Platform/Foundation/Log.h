@@ -17,7 +17,7 @@ struct Private {
 
 /// The unified log, one category of it. Lines go to the system's journal where there is one, else to a file in the
 /// project's caches folder that is bounded in size; `CORVANE_LOG=stderr` shows them as they come, and only there the
-/// debug lines appear.
+/// debug lines appear. A fault, which ends the process, is always shown as well.
 ///     log.notice("pipeline: started (store ", Private{path}, ")");
 class Log {
 public:
