@@ -114,10 +114,11 @@ void JournalSchema::bringUpToDate(Database& database, PathTree& tree)
     if (!hadOldEvents)
         return;
     try {
-        database.execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
+        database.execute("VACUUM");
     } catch (const platform::DatabaseError&) {
         // The store is as good as before, only larger.
     }
+    database.truncateLog(); // the conversion has gone through it, and a full disk needs the space most
 }
 
 void JournalSchema::raiseVersion(Database& database, int version)
