@@ -9,8 +9,6 @@ namespace {
 template <class Number>
 std::optional<Number> parsed(std::string_view text)
 {
-    if (text.starts_with('+') && !text.starts_with("+-"))
-        text.remove_prefix(1);
     Number number = 0;
     return platform::parseNumber(text, number) ? std::optional(number) : std::nullopt;
 }

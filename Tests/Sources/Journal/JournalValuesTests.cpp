@@ -48,7 +48,7 @@ TEST(JournalCoverage, CountsForWhatItsScopeHolds)
 TEST(JournalMeta, LeavesOutWhatItCannotRead)
 {
     EXPECT_EQ(JournalMeta::eventID("+18446744073709551615"), EventRange::open);
-    for (const char* text : {"", "+", "-1", "+-1", " 1", "1 ", "0x1", "18446744073709551616"})
+    for (const char* text : {"", "+", "-1", "+-1", "++1", " 1", "1 ", "0x1", "18446744073709551616"})
         EXPECT_EQ(JournalMeta::eventID(text), std::nullopt) << text;
 
     EXPECT_THAT(JournalMeta::spans("B:5-9,A:1-2,,C,D:7,E:1-2-3,F:1-2:3,G:x-1-2"),
