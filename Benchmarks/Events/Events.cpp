@@ -163,6 +163,9 @@ void measureLargeVolume()
 
 int main()
 {
+    // In memory where that can be: the recorders are to be compared, not what the disk does meanwhile.
+    if (files::isFolder("/dev/shm"))
+        ::setenv("TMPDIR", "/dev/shm", 0);
     measureLargeVolume();
     measure::compare("events", {"event service", recordWithService}, {"inotifywait -m -r", recordWithInotifywait},
         operations, "operations");

@@ -74,5 +74,5 @@ int main()
             checked(count, sum);
         });
     };
-    measure::compare("replay", {"stream", stream}, {"rows read bare", bare}, eventCount, "events");
+    measure::compare("replay", {"stream", stream}, {"rows read bare", bare}, eventCount, "events", 10);
 }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t drop = userDropped | kernelDropped;
 constexpr std::uint32_t structural = itemCreated | itemRemoved | itemRenamed;
-constexpr std::size_t mostRows = 16384;
+constexpr std::size_t mostRows = 8192;
 constexpr std::size_t mostFolders = 100'000;
 
 } // namespace
@@ -34,23 +34,24 @@ void HistoryReader::read(std::uint64_t last, std::vector<Entry>& entries)
         }
     }
 
-    std::size_t count = 0;
-    const std::size_t rowsRead = readRows(last, entries, count);
-    entries.resize(count);
-    if (rowsRead == 0)
-        position_ = std::max(position_, last);
+    entries.resize(readRows(last, entries));
     rows_ = std::min(rows_ * 4, mostRows);
 }
 
-std::size_t HistoryReader::readRows(std::uint64_t last, std::vector<Entry>& entries, std::size_t& count)
+/// Answers how many entries there are.
+std::size_t HistoryReader::readRows(std::uint64_t last, std::vector<Entry>& entries)
 {
-    Query rows =
-        database_.query("SELECT id, folder, name, flags, item FROM events WHERE id > ?1 AND id <= ?2 LIMIT ?3");
-    rows.with(position_, last, rows_);
-    std::size_t rowsRead = 0;
-    while (rows.step()) {
-        ++rowsRead;
-        const auto id = static_cast<std::uint64_t>(rows.integer(0));
+    // Bounds in the statement would be tested again for every row.
+    Query rows = database_.query("SELECT id, folder, name, flags, item FROM events WHERE id > ?1");
+    rows.with(position_);
+    std::size_t count = 0;
+    for (std::size_t number = 0; number < rows_; ++number) {
+        const bool isThere = rows.step();
+        const std::uint64_t id = isThere ? static_cast<std::uint64_t>(rows.integer(0)) : UINT64_MAX;
+        if (id > last) {
+            position_ = std::max(position_, last);
+            break;
+        }
         const auto flags = static_cast<std::uint32_t>(rows.integer(3));
         const bool isDrop = flags & drop;
         if (isDrop && count > 0)
@@ -64,7 +65,7 @@ std::size_t HistoryReader::readRows(std::uint64_t last, std::vector<Entry>& entr
         Entry& entry = entries[count++];
         entry.id = id;
         entry.flags = flags;
-        entry.path.assign(in.path).append(1, '/').append(rows.text(2));
+        entry.path.assign(in.path).append(rows.text(2));
         const std::int64_t item = rows.integer(4);
         entry.fileID = item ? std::optional(static_cast<std::uint64_t>(item)) : std::nullopt;
         if (in.place == Place::above) {
@@ -76,7 +77,7 @@ std::size_t HistoryReader::readRows(std::uint64_t last, std::vector<Entry>& entr
         if (isDrop && count > 0)
             break;
     }
-    return rowsRead;
+    return count;
 }
 
 const HistoryReader::Folder& HistoryReader::folder(std::int64_t id)
@@ -87,9 +88,9 @@ const HistoryReader::Folder& HistoryReader::folder(std::int64_t id)
     if (known == folders_.end()) {
         if (folders_.size() >= mostFolders)
             folders_.clear();
-        std::string path = database_.text("SELECT path FROM folders WHERE id = ?1", id).value();
+        const std::string path = database_.text("SELECT path FROM folders WHERE id = ?1", id).value();
         const Place where = place(path.empty() ? "/" : path);
-        known = folders_.emplace(id, Folder{std::move(path), where}).first;
+        known = folders_.emplace(id, Folder{path + "/", where}).first;
     }
     lastFolder_ = {id, &known->second};
     return known->second;

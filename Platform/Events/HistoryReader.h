@@ -46,11 +46,11 @@ public:
 private:
     enum class Place { inside, above, outside };
     struct Folder {
-        std::string path; // "" for the root
+        std::string path; // with a slash at its end
         Place place;
     };
 
-    std::size_t readRows(std::uint64_t last, std::vector<Entry>& entries, std::size_t& count);
+    std::size_t readRows(std::uint64_t last, std::vector<Entry>& entries);
     const Folder& folder(std::int64_t id);
     Place place(const std::string& folder) const;
     /// What something in a folder that holds a root, at whatever depth, means to the roots.

@@ -189,6 +189,31 @@ TEST(EventService, RecordsAFloodWithoutALoss)
     EXPECT_EQ(missing, 0);
 }
 
+TEST(EventService, RecoversWhenTheKernelLosesReports)
+{
+    const TestMachine machine;
+    touch(machine / "first");
+    const std::uint64_t start = currentEventID();
+    files::createFolders(machine / "known");
+    currentEventID();
+    const int pid = servicePID(machine);
+    ASSERT_GT(pid, 0);
+    ::kill(pid, SIGSTOP); // nobody takes the reports over, and the kernel keeps 16,384
+    for (int number = 0; number < 20'000; ++number)
+        touch(machine / concat("known/", number));
+    files::createFolders(machine / "made/unseen");
+    files::move(machine / "known", machine / "renamed");
+    ::kill(pid, SIGCONT);
+
+    const std::uint64_t after = currentEventID();
+    EXPECT_THAT(history(machine.data(), start), Contains(entry(machine.data(), loss)));
+    touch(machine / "made/unseen/a");
+    touch(machine / "renamed/b");
+    const std::vector<Entry> entries = history(machine.data(), after);
+    EXPECT_THAT(entries, Contains(at(machine / "made/unseen/a")));
+    EXPECT_THAT(entries, Contains(at(machine / "renamed/b")));
+}
+
 TEST(EventService, FindsFoldersWhereverTheyWent)
 {
     const TestMachine machine;
