@@ -7,6 +7,7 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 #include <unordered_map>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -90,6 +91,7 @@ private:
     struct Container {
         PropertyList value;
         std::uint64_t cost;
+        int height; // of all that is nested in it
     };
 
     std::string_view part(std::uint64_t start, std::uint64_t size) const
@@ -102,9 +104,10 @@ private:
     /// An object that holds itself ends at the limit of depth.
     PropertyList value(std::uint64_t number, int depth)
     {
-        PropertyListBudget::checkDepth(depth);
+        reach(depth);
         if (const auto known = containers_.find(number); known != containers_.end()) {
             budget_.spend(known->second.cost);
+            reach(depth + known->second.height);
             return known->second.value;
         }
         if (number >= count_)
@@ -122,18 +125,23 @@ private:
         case Kind::data: return PropertyData{text(place, low, 1)};
         case Kind::ascii: return text(place, low, 1);
         case Kind::utf16: return fromUTF16(text(place, low, 2));
-        case Kind::array: {
-            const PropertyList list = elements(place, low, depth);
-            containers_.emplace(number, Container{list, budget_.spent() - before});
-            return list;
-        }
+        case Kind::array:
         case Kind::dictionary: {
-            const PropertyList list = entries(place, low, depth);
-            containers_.emplace(number, Container{list, budget_.spent() - before});
+            const int outside = std::exchange(deepest_, depth);
+            const PropertyList list =
+                mark >> 4 == Kind::array ? elements(place, low, depth) : entries(place, low, depth);
+            containers_.emplace(number, Container{list, budget_.spent() - before, deepest_ - depth});
+            deepest_ = std::max(deepest_, outside);
             return list;
         }
         default: fail();
         }
+    }
+
+    void reach(int depth)
+    {
+        PropertyListBudget::checkDepth(depth);
+        deepest_ = std::max(deepest_, depth);
     }
 
     static bool boolean(unsigned char mark)
@@ -224,6 +232,7 @@ private:
     std::uint64_t top_ = 0;
     std::uint64_t table_ = 0;
     PropertyListBudget budget_;
+    int deepest_ = 0;
     std::unordered_map<std::uint64_t, Container> containers_;
 };
 

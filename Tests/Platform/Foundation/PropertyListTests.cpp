@@ -28,19 +28,25 @@ std::string repeated(const std::string& text, int count)
     return all;
 }
 
-/// A binary list whose objects are given as bytes: one-byte offsets and references, the first object on top.
-std::string binaryOf(const std::vector<std::string>& objects)
+std::string bigEndian(std::size_t number, std::size_t size)
+{
+    std::string bytes;
+    while (size-- > 0)
+        bytes += static_cast<char>(number >> (8 * size));
+    return bytes;
+}
+
+/// A binary list whose objects are given as bytes, the first object on top.
+std::string binaryOf(const std::vector<std::string>& objects, std::size_t referenceSize = 1)
 {
     std::string bytes = "bplist00";
     std::string offsets;
     for (const std::string& object : objects) {
-        offsets += static_cast<char>(bytes.size());
+        offsets += bigEndian(bytes.size(), 4);
         bytes += object;
     }
-    const char table = static_cast<char>(bytes.size());
-    const auto number = [](char last) { return std::string(7, '\0') + last; };
-    return bytes + offsets + std::string(6, '\0') + "\1\1" + number(static_cast<char>(objects.size())) + number(0) +
-           number(table);
+    return bytes + offsets + bigEndian(4, 7) + bigEndian(referenceSize, 1) + bigEndian(objects.size(), 8) +
+           bigEndian(0, 8) + bigEndian(bytes.size(), 8);
 }
 
 const PropertyList everything = PropertyDictionary{
@@ -149,7 +155,18 @@ TEST(PropertyListTest, RefusesWhatWouldNotEnd)
         objects.push_back("\x51x");
         return binaryOf(objects);
     }();
+    const std::string tower = [] {
+        constexpr std::size_t lists = 60'000;
+        constexpr std::size_t floor = 200; // each list holds the one before, and the top one meets every 200th first
+        std::vector<std::string> objects{"\xaf\x11" + bigEndian(lists / floor, 2)};
+        for (std::size_t list = floor; list <= lists; list += floor)
+            objects[0] += bigEndian(list, 2);
+        for (std::size_t list = 1; list <= lists; ++list)
+            objects.push_back(list == 1 ? "\xa0" : '\xa1' + bigEndian(list - 1, 2));
+        return binaryOf(objects, 2);
+    }();
     const std::pair<std::string, const char*> cases[] = {
+        {tower, "nested too deeply"},
         {binaryOf({std::string("\xa1\0", 2)}), "nested too deeply"}, // a list that holds itself
         {bomb, "too large"},
         {inXML(repeated("<array>", 100'000)), "nested too deeply"},
