@@ -21,29 +21,29 @@ public:
     bool takesPointer() const override { return true; }
     Pointer pointer(Point position) const override
     {
-        if (!block_.linkAt(position).empty())
+        if (!block().linkAt(position).empty())
             return Pointer::hand;
         return environment().isTextSelectable ? Pointer::text : Pointer::arrow;
     }
 
     bool pointerDown(const PointerEvent& event) override
     {
-        pressedLink_ = block_.linkAt(event.position);
+        pressedLink_ = block().linkAt(event.position);
         if (!environment().isTextSelectable)
             return !pressedLink_.empty();
         scene().setFocus(this);
-        selectionStart_ = block_.positionAt(event.position);
+        selectionStart_ = block().positionAt(event.position);
         select(event.clicks == 2 ? block_.wordAt(selectionStart_) : std::pair(selectionStart_, selectionStart_));
         return true;
     }
     void pointerMoved(const PointerEvent& event) override
     {
         if (environment().isTextSelectable)
-            select(std::minmax(selectionStart_, block_.positionAt(event.position)));
+            select(std::minmax(selectionStart_, block().positionAt(event.position)));
     }
     void pointerUp(const PointerEvent& event) override
     {
-        if (event.isInside && block_.linkAt(event.position) == pressedLink_)
+        if (event.isInside && block().linkAt(event.position) == pressedLink_)
             open(pressedLink_);
     }
 
@@ -120,6 +120,12 @@ protected:
     }
 
 private:
+    /// As it is set on screen; measuring may have broken it into other lines.
+    TextBlock& block() const
+    {
+        block_.layOut(frame().size());
+        return block_;
+    }
     bool hasSelection() const { return selection_.first < selection_.second; }
     QString selectedText() const
     {
@@ -174,7 +180,7 @@ private:
             host->openURL(url);
     }
 
-    TextBlock block_;
+    mutable TextBlock block_;
     TextStyle style_;
     std::string shownWords_;
     std::string pressedLink_;

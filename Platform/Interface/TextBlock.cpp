@@ -84,8 +84,8 @@ TextBlock::Setting TextBlock::makeSetting(QString text, std::vector<TextSpan> sp
     Setting setting{std::make_unique<QTextLayout>(text, font), text, std::move(spans)};
     QTextOption option;
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
-    if (style_.isRightToLeft)
-        option.setTextDirection(Qt::RightToLeft);
+    option.setTextDirection(Qt::LayoutDirectionAuto); // a path or a name keeps its own
+    option.setAlignment(Qt::AlignLeft | Qt::AlignAbsolute);
     setting.layout->setTextOption(option);
     setting.layout->setCacheEnabled(true);
 
@@ -256,17 +256,19 @@ void TextBlock::layOut(Size size)
     keepRuns(*lastLine_, size.width);
 }
 
+double TextBlock::lineStart(const QTextLine& line, double width) const
+{
+    const bool isLeft = (style_.alignment == Horizontal::leading) != style_.isRightToLeft;
+    const double room = width / scale_ - line.naturalTextWidth();
+    return style_.alignment == Horizontal::center ? room / 2 : isLeft ? 0 : room;
+}
+
 /// Takes the glyphs over, each line moved to where the alignment wants it within `width`.
 void TextBlock::keepRuns(const Setting& setting, double width)
 {
-    const bool isLeft = (style_.alignment == Horizontal::leading) != style_.isRightToLeft;
     for (int index = 0; index < setting.layout->lineCount(); ++index) {
         const QTextLine line = setting.layout->lineAt(index);
-        const double room = width / scale_ - line.naturalTextWidth();
-        const double wanted = style_.alignment == Horizontal::center ? room / 2 : isLeft ? 0 : room;
-        // A line that is as wide as its text begins at 0; one from the right ends at its width.
-        const double begins = style_.isRightToLeft ? line.width() - line.naturalTextWidth() : 0;
-        const QPointF offset(wanted - begins, setting.y);
+        const QPointF offset(lineStart(line, width), setting.y);
         int position = line.textStart();
         const int end = position + line.textLength();
         while (position < end) {
@@ -333,7 +335,7 @@ int TextBlock::positionAt(Point point) const
     if (lines == 0)
         return 0;
     const QTextLine line = whole_.layout->lineAt(std::clamp(static_cast<int>(point.y / step), 0, lines - 1));
-    return line.xToCursor(point.x);
+    return line.xToCursor(point.x - lineStart(line, shownWidth()));
 }
 
 std::pair<int, int> TextBlock::wordAt(int position) const
@@ -355,8 +357,9 @@ std::vector<Rect> TextBlock::areas(int start, int end) const
         const int to = std::min(end, line.textStart() + line.textLength());
         if (from >= to)
             continue;
-        const double left = std::min(line.cursorToX(from), line.cursorToX(to));
-        const double right = std::max(line.cursorToX(from), line.cursorToX(to));
+        const double begins = lineStart(line, shownWidth());
+        const double left = begins + std::min(line.cursorToX(from), line.cursorToX(to));
+        const double right = begins + std::max(line.cursorToX(from), line.cursorToX(to));
         areas.push_back({left, index * (lineHeight_ + style_.lineSpacing), right - left, lineHeight_});
     }
     return areas;

@@ -80,6 +80,9 @@ private:
     int breakLines(Setting& setting, double width, int mostLines) const;
     Setting shortened(int start, double width) const;
     void keepRuns(const Setting& setting, double scale);
+    /// Where a line begins in a block of this width.
+    double lineStart(const QTextLine& line, double width) const;
+    double shownWidth() const { return laidOut_ ? laidOut_->width : 0; }
     double naturalWidth();
     int lineLimitFor(std::optional<double> height) const;
 

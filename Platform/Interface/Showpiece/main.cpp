@@ -7,26 +7,35 @@
 
 #include <cstdio>
 #include <exception>
+#include <functional>
+#include <utility>
 
 using namespace platform::ui;
 
 namespace {
 
-/// Every sample in light and dark, at one and two pixels a point.
+/// Every sample in light and dark, at one and two pixels a point, and from right to left.
 int drawPictures(const std::string& folder)
 {
     try {
+        const std::pair<const char*, std::function<void(Environment&)>> variants[] = {
+            {"-light", [](Environment&) {}},
+            {"-light@2x", [](Environment& environment) { environment.scale = 2; }},
+            {"-dark", [](Environment& environment) { environment.colorScheme = ColorScheme::dark; }},
+            {"-dark@2x",
+                [](Environment& environment) {
+                    environment.colorScheme = ColorScheme::dark;
+                    environment.scale = 2;
+                }},
+            {"-from-right", [](Environment& environment) { environment.isRightToLeft = true; }},
+        };
         for (const auto& sample : showpiece::samples()) {
-            for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
-                for (const int scale : {1, 2}) {
-                    Environment environment;
-                    environment.colorScheme = scheme;
-                    environment.scale = scale;
-                    Shown shown(sample.element | background(Color::windowBackground),
-                        {sample.width, sample.height > 0 ? std::optional(sample.height) : std::nullopt}, environment);
-                    shown.save(folder + "/" + sample.name + (scheme == ColorScheme::dark ? "-dark" : "-light") +
-                               (scale == 2 ? "@2x" : "") + ".png");
-                }
+            for (const auto& [name, change] : variants) {
+                Environment environment;
+                change(environment);
+                Shown shown(sample.element | background(Color::windowBackground),
+                    {sample.width, sample.height > 0 ? std::optional(sample.height) : std::nullopt}, environment);
+                shown.save(folder + "/" + sample.name + name + ".png");
             }
         }
     } catch (const std::exception& error) {

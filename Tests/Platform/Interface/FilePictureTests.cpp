@@ -6,6 +6,7 @@
 
 #include <QImage>
 
+#include <cstdio>
 #include <cstdlib>
 
 namespace {
@@ -67,6 +68,26 @@ TEST_F(FilePictures, ThumbnailsAreMadeOnAThread)
     const std::string path = write("notes.txt", "Dear landlord,\n");
     const ImageData page = platform::runToEnd([&] { return thumbnail(path, {100, 100}, 1); });
     EXPECT_FALSE(page.isEmpty());
+}
+
+TEST_F(FilePictures, TheFirstPageOfADocument)
+{
+    if (!platform::files::exists("/usr/bin/pdftoppm"))
+        GTEST_SKIP() << "the tool for pages isn't installed";
+    const std::string objects[] = {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 400]>>"};
+    std::string document = "%PDF-1.4\n";
+    std::string places;
+    for (int index = 0; index < 3; ++index) {
+        char place[24];
+        std::snprintf(place, sizeof place, "%010zu 00000 n \n", document.size());
+        places += place;
+        document += std::to_string(index + 1) + " 0 obj" + objects[index] + " endobj\n";
+    }
+    const std::string table = std::to_string(document.size());
+    document +=
+        "xref\n0 4\n0000000000 65535 f \n" + places + "trailer<</Size 4/Root 1 0 R>>\nstartxref\n" + table + "\n%%EOF";
+    EXPECT_EQ(makeThumbnail(write("page.pdf", document), {200, 200}, 1).size(), (Size{150, 200}));
 }
 
 TEST_F(FilePictures, HostileFilesHaveNone)
