@@ -41,7 +41,7 @@ private:
 
 std::optional<Reply> position()
 {
-    static Answers answers;
+    static Answers& answers = *new Answers;
     const ServiceAddress address = ServiceAddress::current();
     auto connection = ServiceConnection::open(address, answerTime);
     const auto reply = connection ? connection->ask(Question::position, answerTime) : std::nullopt;

@@ -181,14 +181,16 @@ bool Recorder::isWatchedAt(std::uint64_t id, const Place& place)
     return folder && folder->isWatched && tree_.isAt(id, place.folder, place.name);
 }
 
-void Recorder::reached(std::uint64_t mark)
+bool Recorder::reached(std::uint64_t mark)
 {
-    if (checkMark_ && mark >= checkMark_) {
+    const bool isFinal = checkMark_ && mark >= checkMark_;
+    if (isFinal)
         checkMark_ = 0;
-        checkPlaces();
-    }
+    const bool areThere = checkPlaces(std::exchange(waitingCheck_, {}), isFinal ? unchecked_ : waitingCheck_, isFinal);
+    const bool areNewThere = checkPlaces(std::exchange(unchecked_, {}), unchecked_, false);
     if (needsLook_)
         lookAtVolume();
+    return areThere && areNewThere;
 }
 
 void Recorder::checkLater()
@@ -199,19 +201,28 @@ void Recorder::checkLater()
     checkMark_ = watch_.mark();
 }
 
-void Recorder::checkPlaces()
+/// Looks for folders where they were found. `isFinal`: all reports from before that have been seen, so that a folder
+/// which is not there has a report of its own; the others go on to `later`. False where something above a folder has
+/// moved and its report is still to come: nobody can find the folder before that.
+bool Recorder::checkPlaces(std::vector<Found> places, std::vector<Found>& later, bool isFinal)
 {
-    for (Found& found : std::exchange(waitingCheck_, {})) {
-        if (tree_.isAt(found.id, found.parent, found.name))
-            continue;
-        const Folder* parent = tree_.find(found.parent);
-        if (!parent)
-            continue; // whoever finds the parent again finds this one, too
-        if (files::identity(concat(parent->path, "/", found.name)) == found.id)
-            look(std::move(found), true);
-        else if (files::identity(parent->path.empty() ? "/" : parent->path) != found.parent)
-            unchecked_.push_back(std::move(found)); // something above has moved, and its report is still to come
+    bool areThere = true;
+    for (Found& found : places) {
+        const Folder* parent =
+            tree_.find(found.parent); // where it isn't known, whoever finds it again finds this one, too
+        bool isOutOfReach = false;
+        if (parent && !tree_.isAt(found.id, found.parent, found.name)) {
+            if (files::identity(concat(parent->path, "/", found.name)) == found.id) {
+                look(std::move(found), true);
+                continue;
+            }
+            isOutOfReach = files::identity(parent->path.empty() ? "/" : parent->path) != found.parent;
+        }
+        areThere = areThere && !isOutOfReach;
+        if (!isFinal || isOutOfReach)
+            later.push_back(std::move(found));
     }
+    return areThere;
 }
 
 void Recorder::retryUnwatched()

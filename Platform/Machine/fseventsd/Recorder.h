@@ -31,8 +31,9 @@ public:
     void start();
 
     void apply(const Report& report);
-    /// All that happened before `FolderWatch::mark` gave this number has been applied.
-    void reached(std::uint64_t mark);
+    /// All reports from before `FolderWatch::mark` gave this number have been applied. False: they tell of folders that
+    /// have moved on since, and what is in those is only known after another mark.
+    bool reached(std::uint64_t mark);
 
     /// Changes were lost, somewhere in the volume.
     void addLoss();
@@ -73,7 +74,7 @@ private:
     bool watch(int descriptor, std::uint64_t id, Folder& folder);
     bool isWatchedAt(std::uint64_t id, const Place& place);
     void checkLater();
-    void checkPlaces();
+    bool checkPlaces(std::vector<Found> places, std::vector<Found>& later, bool isFinal);
     void retryUnwatched();
 
     void applyRename(const Report& report);

@@ -64,9 +64,12 @@ void Service::apply(const FolderWatch::Batch& batch)
     if (hadNone)
         commitTime_ = Clock::now() + gatherTime;
     if (batch.mark) {
-        recorder_.reached(batch.mark);
-        reachedMark_ = batch.mark;
-        answerUpTo(batch.mark);
+        if (recorder_.reached(batch.mark) || server_.isImpatient()) {
+            reachedMark_ = batch.mark;
+            answerUpTo(batch.mark);
+        } else {
+            watch_.mark();
+        }
     }
     ends_ = ends_ || recorder_.hasEnded();
 }

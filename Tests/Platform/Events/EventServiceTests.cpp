@@ -217,12 +217,13 @@ TEST(EventService, RecoversWhenTheKernelLosesReports)
 TEST(EventService, FindsFoldersWhereverTheyWent)
 {
     const TestMachine machine;
-    currentEventID();
+    const std::uint64_t start = currentEventID();
     // New folders change their places while the service is still busy with where they were.
     for (int round = 0; round < 100; ++round) {
         const std::string name = machine / concat(round);
         files::createFolders(name + "/a/b/c");
         files::createFolders(name + "/x");
+        touch(concat(name, "/a/b/c/early", round));
         files::move(name + "/a/b", name + "/x/b");
         files::move(name + "/a", name + "/x/b/a");
         files::move(name + "/x", name + "/y");
@@ -231,15 +232,20 @@ TEST(EventService, FindsFoldersWhereverTheyWent)
         files::move(name + "/b", name + "/new/b");
     }
     const std::uint64_t before = currentEventID();
-    currentEventID();
     for (int round = 0; round < 100; ++round) {
         for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
             touch((machine / concat(round)) + place);
     }
+    std::unordered_set<std::string> early;
     std::unordered_set<std::string> seen;
-    for (const Entry& one : history(machine.data(), before))
-        seen.insert(one.path);
+    for (const Entry& one : history(machine.data(), start)) {
+        if (one.id <= before)
+            early.insert(paths::lastComponent(one.path));
+        else
+            seen.insert(one.path);
+    }
     for (int round = 0; round < 100; ++round) {
+        EXPECT_TRUE(early.contains(concat("early", round))) << "what happens before a question has no later ID";
         for (const char* place : {"/new/b/c/file", "/new/b/a/file", "/y/file"})
             EXPECT_TRUE(seen.contains((machine / concat(round)) + place)) << round << place;
     }
