@@ -28,6 +28,8 @@ public:
     /// As when the application is quit and opened again.
     void stopRecorder();
     void startRecorder();
+    /// As the recorder does every few minutes: what it recorded, and what is missing, is known from then on.
+    void checkpoint() { recorder_->rollOver(); }
 
     /// One indexing run over all that was backed up; answers the sets that it built or marked.
     std::vector<corvane::ChangeSetRecord> index(const corvane::ChangeIndexer::UpdateOptions& options = {});

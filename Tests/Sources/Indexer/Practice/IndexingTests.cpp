@@ -1,4 +1,6 @@
+#include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
+#include "Sources/Indexer/SetNotes.h"
 #include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Tests/Sources/Indexer/Practice/RandomUser.h"
 #include "Tests/Sources/Indexer/Practice/TreeChanges.h"
@@ -6,36 +8,132 @@
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <iostream>
 
 namespace corvane {
 namespace {
 
-double setting(const char* name, double standard)
+using Status = ChangeSetRecord::Status;
+using testing::StartsWith;
+
+std::uint32_t seed()
 {
-    double value = standard;
-    if (const char* text = std::getenv(name))
+    std::int64_t value = 1;
+    if (const char* text = std::getenv("CORVANE_TEST_SEED"))
         platform::parseNumber(text, value);
-    return value;
+    return static_cast<std::uint32_t>(value);
 }
 
-TEST(Indexing, AgreesWithTheBackups)
-{
-    IndexedMachine machine;
-    machine.addDisk("Backups");
-    machine.makeFolder("Documents");
-    RandomUser user(machine, static_cast<std::uint32_t>(setting("CORVANE_TEST_SEED", 1)));
-    user.work(60);
-    std::vector<PracticeBackup> backups{machine.backUp()};
-    for (int hour = 0; hour < setting("CORVANE_TEST_BACKUPS", 8); ++hour) {
-        user.work(30);
-        backups.push_back(machine.backUp());
-        machine.index();
-        const PracticeBackup& newer = backups.back();
-        EXPECT_EQ(machine.changeSet(newer)->status, ChangeSetRecord::Status::complete);
-        const std::vector<ChangeEntry> entries = machine.changes(newer);
-        EXPECT_EQ(foldEntries(entries), compareBackups(backups[backups.size() - 2], newer, entries));
+/// A user works, backups are made, and what the index says of them is compared with the backups themselves.
+/// CORVANE_TEST_SEED makes it another user.
+class Indexing : public testing::Test {
+protected:
+    Indexing()
+    {
+        machine.addDisk("Backups");
+        machine.makeFolder("Documents");
+        user.work(60);
     }
+
+    PracticeBackup backUpAfterWork(const std::string& disk = "")
+    {
+        user.work(25);
+        return machine.backUp({.to = disk});
+    }
+
+    void expectAgreement(const PracticeBackup& older, const PracticeBackup& newer)
+    {
+        const std::optional<ChangeSetRecord> set = machine.changeSet(newer);
+        ASSERT_TRUE(set) << newer.name;
+        EXPECT_EQ(set->olderKey, older.key());
+        EXPECT_EQ(set->status, Status::complete) << set->note.value_or("");
+        const std::vector<ChangeEntry> entries = machine.changes(newer);
+        EXPECT_EQ(foldEntries(entries), compareBackups(older, newer, entries)) << newer.name;
+    }
+    void expectAgreement(const std::vector<PracticeBackup>& backups)
+    {
+        for (std::size_t index = 1; index < backups.size(); ++index)
+            expectAgreement(backups[index - 1], backups[index]);
+    }
+
+    IndexedMachine machine;
+    RandomUser user{machine, seed()};
+};
+
+TEST_F(Indexing, AgreesWithTheBackups)
+{
+    std::vector<PracticeBackup> backups{machine.backUp()};
+    for (int hour = 0; hour < 6; ++hour) {
+        backups.push_back(backUpAfterWork());
+        machine.index();
+        expectAgreement(backups[backups.size() - 2], backups.back());
+    }
+    EXPECT_TRUE(machine.index().empty()) << "nothing is built twice";
+    expectAgreement(backups);
+}
+
+TEST_F(Indexing, KnowsWhatHappenedWhileNobodyRecorded)
+{
+    std::vector<PracticeBackup> backups{machine.backUp()};
+    backups.push_back(backUpAfterWork());
+    machine.stopRecorder();
+    backups.push_back(backUpAfterWork());
+    user.work(10);
+    machine.startRecorder();
+    backups.push_back(backUpAfterWork());
+    machine.index();
+    expectAgreement(backups);
+}
+
+TEST_F(Indexing, SaysWhatTheEventServiceLost)
+{
+    std::vector<PracticeBackup> backups{machine.backUp()};
+    backups.push_back(backUpAfterWork());
+    machine.index();
+    platform::events::service::dropForGood();
+    backups.push_back(backUpAfterWork());
+    machine.checkpoint();
+    backups.push_back(backUpAfterWork());
+    machine.index();
+
+    expectAgreement(backups[0], backups[1]);
+    const std::optional<ChangeSetRecord> lost = machine.changeSet(backups[2]);
+    ASSERT_TRUE(lost);
+    EXPECT_EQ(lost->status, Status::needsFallback);
+    EXPECT_THAT(lost->note.value_or(""), StartsWith(std::string(SetNotes::kernelDrop)));
+    EXPECT_EQ(lost->entryCount, 0);
+    expectAgreement(backups[2], backups[3]);
+}
+
+TEST_F(Indexing, JoinsSetsOverBackupsThatWereThinned)
+{
+    machine.backUpHourly(40, platform::Time::now(), [this](int) {
+        user.work(6);
+        if (!machine.backups("Backups").empty())
+            machine.index();
+    });
+    machine.index();
+    const std::vector<PracticeBackup> left = machine.backups("Backups");
+    ASSERT_LT(left.size(), 40);
+    expectAgreement(left);
+}
+
+TEST_F(Indexing, FollowsSeveralDestinationsAsOneList)
+{
+    machine.addDisk("Office");
+    std::vector<PracticeBackup> backups{machine.backUp({.to = "Backups"})};
+    backups.push_back(backUpAfterWork("Backups"));
+    machine.index();
+    for (const char* disk : {"Office", "Backups", "Office", "Office"}) {
+        backups.push_back(backUpAfterWork(disk));
+        machine.index();
+    }
+    expectAgreement(backups);
+
+    machine.detach("Office");
+    backups.push_back(backUpAfterWork("Backups"));
+    machine.index();
+    machine.attach("Office");
+    expectAgreement(backups);
 }
 
 } // namespace
