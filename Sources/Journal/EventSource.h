@@ -38,7 +38,10 @@ public:
         return replay(paths, since, std::move(onEvents), std::move(onNotice), platform::events::deadlineAfter(timeout));
     }
 
-    virtual OldestHistoryProbe::Answer oldestHistory() const = 0;
+    /// Blocks until the history has told its oldest event or the deadline has passed.
+    virtual OldestHistoryProbe::Answer oldestHistory(const MovingDeadline& deadline) const = 0;
+    /// The same for 30 seconds.
+    OldestHistoryProbe::Answer oldestHistory() const { return oldestHistory(platform::events::deadlineAfter(30)); }
 };
 
 } // namespace corvane

@@ -29,6 +29,9 @@ std::optional<std::uint64_t> FSEventsSource::replay(const std::vector<std::strin
     return FSEventRecorder::replay(paths, since, replayQoS, 0.5, deadline, std::move(onEvents), std::move(onNotice));
 }
 
-OldestHistoryProbe::Answer FSEventsSource::oldestHistory() const { return OldestHistoryProbe::run(30, 3); }
+OldestHistoryProbe::Answer FSEventsSource::oldestHistory(const MovingDeadline& deadline) const
+{
+    return OldestHistoryProbe::run(deadline, 3);
+}
 
 } // namespace corvane

@@ -23,7 +23,8 @@ public:
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice,
         const MovingDeadline& deadline) const override;
     using EventSource::replay;
-    OldestHistoryProbe::Answer oldestHistory() const override;
+    OldestHistoryProbe::Answer oldestHistory(const MovingDeadline& deadline) const override;
+    using EventSource::oldestHistory;
 };
 
 } // namespace corvane

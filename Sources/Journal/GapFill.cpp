@@ -73,7 +73,7 @@ private:
         CoverageTracker tracker(gap_.lowerExclusive, CoverageTracker::Delivery::history, report_.liveHead);
         const auto onEvents = [&](const std::vector<ChangeEvent>& events) {
             try {
-                journal_.append(events);
+                write([&] { journal_.append(events); });
             } catch (const std::exception&) { // the rest is worth having; the account says what is missing
                 return tracker.recordFailedBatch(events);
             }
@@ -103,7 +103,7 @@ private:
     void recordHole(const EventRange& hole)
     {
         try {
-            journal_.recordHole(hole.lowerExclusive, hole.upperInclusive, storeUUID_);
+            write([&] { journal_.recordHole(hole.lowerExclusive, hole.upperInclusive, storeUUID_); });
         } catch (const std::exception& error) {
             throw Unfilled{
                 concat(breaks_, "; recording the kernel drop's hole ", hole.description(), ": ", error.what())};
@@ -129,10 +129,21 @@ private:
     {
         try {
             for (const std::string& scope : scopes_)
-                journal_.extendCoverage({scope, range.lowerExclusive, range.upperInclusive, storeUUID_}, generation);
+                write([&] {
+                    journal_.extendCoverage(
+                        {scope, range.lowerExclusive, range.upperInclusive, storeUUID_}, generation);
+                });
         } catch (const std::exception& error) {
             throw Unfilled{concat("coverage: ", error.what())};
         }
+    }
+
+    void write(const std::function<void()>& change)
+    {
+        if (history_.write)
+            history_.write(change);
+        else
+            change();
     }
 
     const EventRange gap_;

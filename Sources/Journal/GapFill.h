@@ -49,6 +49,8 @@ struct GapHistory {
     std::function<std::optional<std::uint64_t>(
         std::uint64_t since, FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice)>
         replay;
+    /// Makes a change of the journal, or throws when none may be made any more; null: makes it.
+    std::function<void(const std::function<void()>& change)> write{};
 };
 
 /// Replays the history over a gap into the journal and claims for each scope what the replay can vouch for. Every

@@ -4,8 +4,10 @@
 #include "Sources/Journal/JournalMeta.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <charconv>
 #include <exception>
+#include <stdexcept>
+#include <string_view>
 #include <utility>
 
 namespace corvane {
@@ -15,10 +17,13 @@ using platform::Time;
 
 namespace {
 
+constexpr double historyTimeout = 30; // seconds that the history has to tell its oldest event
+
 std::string timeText(double seconds, const GapFillReport& report)
 {
-    char time[32];
-    std::snprintf(time, sizeof time, "%.1f s", seconds);
+    char digits[32];
+    const char* end = std::to_chars(digits, std::end(digits), seconds, std::chars_format::fixed, 1).ptr;
+    const std::string time = concat(std::string_view(digits, end), " s");
     if (report.drops == 0)
         return time;
     return concat(time, "; ", report.drops, " drop(s) during the replay, the lowest at ", report.lowestDrop.value_or(0),
@@ -248,10 +253,18 @@ bool GapFiller::liesBeforeHistory(const EventRange& gap) const
     return oldest && *oldest != 0 && *oldest - 1 >= gap.upperInclusive;
 }
 
+/// A stop does not wait for the history: what is cut short now is done by the next launch.
+MovingDeadline GapFiller::within(double seconds) const
+{
+    return [this, end = platform::Deadline::after(seconds)] {
+        return context_->isEnding() ? platform::Deadline::after(0) : end;
+    };
+}
+
 std::optional<std::uint64_t> GapFiller::oldestHistory() const
 {
     try {
-        return context_->isEnding() ? std::nullopt : context_->source->oldestHistory().oldest;
+        return context_->source->oldestHistory(within(historyTimeout)).oldest;
     } catch (const std::exception&) { // the history can't be asked
         return std::nullopt;
     }
@@ -270,17 +283,20 @@ GapFillReport GapFiller::replay(const EventRange& gap)
             noteBatch(events, gap);
             onEvents(std::move(events));
         };
-        const auto done = source.replay(configuration.paths, since, take, onNotice,
-            [this, end = platform::Deadline::after(configuration.gapReplayTimeout)] {
-                return context_->isEnding() ? platform::Deadline::after(0) : end;
-            });
+        const auto done =
+            source.replay(configuration.paths, since, take, onNotice, within(configuration.gapReplayTimeout));
         return context_->isEnding() ? std::nullopt : done;
     };
     return fillGap(gap, *store_, configuration.paths, storeUUID,
         {.liveHead = [&] { return source.currentEventID(); },
             .storeUUID = [&] { return source.storeUUID(); },
             .oldest = [&] { return oldestHistory(); },
-            .replay = replay});
+            .replay = replay,
+            .write =
+                [this](const std::function<void()>& change) {
+                    if (!context_->write(change))
+                        throw std::runtime_error("the recorder has stopped");
+                }});
 }
 
 void GapFiller::noteBatch(const std::vector<ChangeEvent>& events, const EventRange& gap)

@@ -59,6 +59,7 @@ private:
 
     void fillNext();
     std::optional<Verdict> fill(const EventRange& gap, platform::Time start);
+    MovingDeadline within(double seconds) const;
     bool liesBeforeHistory(const EventRange& gap) const;
     std::optional<std::uint64_t> oldestHistory() const;
     GapFillReport replay(const EventRange& gap);

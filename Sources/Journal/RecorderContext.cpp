@@ -47,22 +47,22 @@ void RecorderContext::fail(const std::string& text)
     log(PipelineLogLevel::error, text);
 }
 
+bool RecorderContext::write(const std::function<void()>& change)
+{
+    const std::lock_guard guard(writingLock_);
+    if (!hasEnded_)
+        change();
+    return !hasEnded_;
+}
+
 bool RecorderContext::write(const std::function<void()>& change, std::string_view before, std::string_view after)
 {
-    std::string problem;
-    {
-        const std::lock_guard guard(writingLock_);
-        if (hasEnded_)
-            return false;
-        try {
-            change();
-            return true;
-        } catch (const std::exception& error) {
-            problem = error.what();
-        }
+    try {
+        return write(change);
+    } catch (const std::exception& error) {
+        fail(platform::concat(before, error.what(), after));
+        return false;
     }
-    fail(platform::concat(before, problem, after));
-    return false;
 }
 
 void RecorderContext::updateCoverageHead(const std::optional<std::string>& storeUUID)

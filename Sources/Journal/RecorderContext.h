@@ -34,8 +34,9 @@ public:
     /// Logs an error and keeps it in the state.
     void fail(const std::string& text);
 
-    /// Changes the journal. A failure is reported between `before` and `after`; false then, and once the recorder has
-    /// ended, when nothing is changed.
+    /// Changes the journal; false once the recorder has ended, when nothing is changed. Throws what `change` throws.
+    bool write(const std::function<void()>& change);
+    /// The same, but a failure is reported between `before` and `after`; false then, too.
     bool write(const std::function<void()>& change, std::string_view before, std::string_view after = "");
 
     /// Publishes how far all watched paths are covered in this event store.

@@ -456,6 +456,20 @@ TEST_F(JournalRecorderTest, EndsAFillWhenItStops)
     EXPECT_THAT(takeLines(), ElementsAre(StartsWith("first launch")));
 }
 
+TEST_F(JournalRecorderTest, WritesNothingOfAFillThatOutlivesTheStop)
+{
+    source_->change("/home/a");
+    const auto recorder = newRecorder();
+    source_->whileLookingBack = [&] {
+        if (!source_->replays().empty())
+            recorder->stop(0.1);
+    };
+    recorder->start([] { return 100; });
+    executor_.runPending();
+    EXPECT_FALSE(covers(100, 101));
+    EXPECT_EQ(journal_->metaValue("recorder_gaps"), "A|100-101");
+}
+
 TEST_F(JournalRecorderTest, StopsInTimeHoweverTheStreamHangs)
 {
     platform::Semaphore wakes;

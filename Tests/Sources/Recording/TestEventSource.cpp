@@ -183,6 +183,11 @@ std::optional<std::uint64_t> TestEventSource::replay(const std::vector<std::stri
     return done;
 }
 
-OldestHistoryProbe::Answer TestEventSource::oldestHistory() const { return {oldest}; }
+OldestHistoryProbe::Answer TestEventSource::oldestHistory(const MovingDeadline&) const
+{
+    if (whileLookingBack)
+        whileLookingBack();
+    return {oldest};
+}
 
 } // namespace corvane

@@ -39,6 +39,7 @@ public:
     std::optional<std::uint64_t> brokenFrom;                   // replays say that events were dropped from here on
     std::function<void()> whileStopping;                       // a live stream, before it catches up
     std::function<void(const MovingDeadline&)> whileReplaying; // before a replay ends
+    std::function<void()> whileLookingBack;                    // for the oldest event
 
     std::vector<std::uint64_t> replays() const; // where they began
     int streams() const;                        // how many were started
@@ -51,7 +52,8 @@ public:
     std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice,
         const MovingDeadline& deadline) const override;
-    OldestHistoryProbe::Answer oldestHistory() const override;
+    using EventSource::oldestHistory;
+    OldestHistoryProbe::Answer oldestHistory(const MovingDeadline& deadline) const override;
 
 private:
     class Stream;
