@@ -1,6 +1,7 @@
 #include "Sources/Journal/JournalCoverage.h"
 
 #include "Sources/Journal/EventRange.h"
+#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 
@@ -8,17 +9,12 @@ namespace corvane {
 
 namespace {
 
-bool appliesTo(std::string_view scope, std::string_view path)
-{
-    return scope == "/" || (path.starts_with(scope) && (path.size() == scope.size() || path[scope.size()] == '/'));
-}
-
 /// The ranges that cover the path, by their lower ends.
 std::vector<EventRange> rangesOf(const std::vector<JournalCoverage>& rows, std::string_view path)
 {
     std::vector<EventRange> ranges;
     for (const JournalCoverage& row : rows) {
-        if (appliesTo(row.scope, path))
+        if (JournalPath::isDescendant(path, row.scope))
             ranges.push_back({row.fromID, row.toID});
     }
     std::ranges::stable_sort(ranges, {}, &EventRange::lowerExclusive);
