@@ -20,7 +20,7 @@ const MountEntry dataMount{"/dev/disk3s5", machine::dataVolume, "apfs"};
 
 const std::vector<Device>& ownDevices()
 {
-    static const std::vector<Device> devices = {
+    static const auto& devices = *new std::vector<Device>{
         {"disk0", 0x100000300, "", ""},
         {"disk0s2", 0x100000301, "disk0", ""},
         {"disk3", 0x100000302, "disk0s2", ""},

@@ -55,14 +55,14 @@ std::string programFolder()
 
 std::string root()
 {
-    static ResolvedFolder folder;
+    static ResolvedFolder& folder = *new ResolvedFolder;
     const std::string named = environment("CORVANE_SYSTEM_ROOT");
     return folder.get(named.empty() ? paths::append(folders::applicationSupport(), "Quillmere/Machine") : named, true);
 }
 
 std::string dataVolumeFolder()
 {
-    static ResolvedFolder folder;
+    static ResolvedFolder& folder = *new ResolvedFolder;
     const std::string named = environment("CORVANE_DATA_VOLUME");
     return folder.get(named.empty() ? folders::home() : named, false);
 }

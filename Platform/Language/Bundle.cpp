@@ -66,7 +66,7 @@ std::shared_ptr<const Bundle> Bundle::open(const std::string& folder)
 
 const std::shared_ptr<const Bundle>& Bundle::main()
 {
-    static const std::shared_ptr<const Bundle> bundle = findMain();
+    static const auto& bundle = *new std::shared_ptr<const Bundle>(findMain());
     return bundle;
 }
 

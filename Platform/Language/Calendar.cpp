@@ -75,7 +75,7 @@ std::string hostTimeZone()
         std::string name;
     };
     static std::mutex lock;
-    static Found found;
+    static Found& found = *new Found;
 
     const char* variable = std::getenv("TZ");
     struct stat file {};
@@ -94,7 +94,7 @@ std::string hostTimeZone()
 
 Calendar::Calendar(const std::string& timeZone)
 {
-    static unicode::Cache<Zone> zones;
+    static auto& zones = *new unicode::Cache<Zone>;
     zone_ = zones.get(timeZone, [&] { return std::make_shared<const Zone>(timeZone); });
 }
 
@@ -102,7 +102,7 @@ Calendar Calendar::current() { return Calendar(hostTimeZone()); }
 
 const std::string& Calendar::identifier() const
 {
-    static const std::string name = "gregorian";
+    static const std::string& name = *new std::string("gregorian");
     return name;
 }
 

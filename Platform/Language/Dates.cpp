@@ -46,7 +46,7 @@ private:
 
 std::shared_ptr<const Format> fixedFormat(const std::string& pattern, const std::string& timeZone)
 {
-    static unicode::Cache<Format> formats;
+    static auto& formats = *new unicode::Cache<Format>;
     return formats.get(concat(pattern, "|", timeZone),
         [&] { return std::make_shared<const Format>(unicode::wide(pattern), icu::Locale("en_US_POSIX"), timeZone); });
 }
@@ -55,7 +55,7 @@ std::shared_ptr<const Format> fixedFormat(const std::string& pattern, const std:
 
 std::string dateText(Time time, std::string_view fields, const Calendar& calendar, const Locale& locale)
 {
-    static unicode::Cache<Format> formats;
+    static auto& formats = *new unicode::Cache<Format>;
     const std::string key = concat(fields, "|", locale.identifier(), "|", calendar.timeZone());
     const auto make = [&] {
         UErrorCode status = U_ZERO_ERROR;

@@ -154,7 +154,8 @@ struct Defaults::State {
 
 Defaults& Defaults::standard()
 {
-    static Defaults defaults(paths::append(folders::preferences(), Settings::shared().bundleIdentifier + ".plist"));
+    static Defaults& defaults =
+        *new Defaults(paths::append(folders::preferences(), Settings::shared().bundleIdentifier + ".plist"));
     return defaults;
 }
 

@@ -41,14 +41,14 @@ std::string environmentLocale(std::initializer_list<const char*> variables)
 
 const std::set<std::string>& knownLanguages()
 {
-    static const std::set<std::string> languages = [] {
+    static const auto& languages = *new std::set<std::string>([] {
         std::set<std::string> known;
         std::int32_t count = 0;
         const icu::Locale* locales = icu::Locale::getAvailableLocales(count);
         for (std::int32_t i = 0; i < count; ++i)
             known.insert(locales[i].getLanguage());
         return known;
-    }();
+    }());
     return languages;
 }
 

@@ -12,7 +12,7 @@ struct NameOrder::Collator {
 
 NameOrder::NameOrder(const Locale& locale)
 {
-    static unicode::Cache<Collator> collators;
+    static auto& collators = *new unicode::Cache<Collator>;
     collator_ = collators.get(locale.identifier(), [&] {
         UErrorCode status = U_ZERO_ERROR;
         auto made = std::make_shared<Collator>();

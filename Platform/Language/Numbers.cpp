@@ -21,7 +21,7 @@ using icu::number::Precision;
 template <class Make>
 std::shared_ptr<const LocalizedNumberFormatter> format(const std::string& kind, const Locale& locale, const Make& make)
 {
-    static unicode::Cache<LocalizedNumberFormatter> cache;
+    static auto& cache = *new unicode::Cache<LocalizedNumberFormatter>;
     return cache.get(concat(kind, "|", locale.identifier()),
         [&] { return std::make_shared<const LocalizedNumberFormatter>(make().locale(unicode::resolved(locale))); });
 }

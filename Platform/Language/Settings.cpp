@@ -24,7 +24,7 @@ Settings read(const std::string& path)
 
 const Settings& Settings::shared()
 {
-    static const Settings settings = [] {
+    static const Settings& settings = *new Settings([] {
         const std::string path = paths::append(resourcesFolder(), "settings.json");
         try {
             return read(path);
@@ -32,7 +32,7 @@ const Settings& Settings::shared()
             Log("resources").fault("unusable settings ", Private{path}, ": ", error.what());
             std::abort();
         }
-    }();
+    }());
     return settings;
 }
 

@@ -25,7 +25,7 @@ std::shared_ptr<const Bundle> findBundle()
 
 const std::shared_ptr<const Bundle>& engineResourceBundle()
 {
-    static const std::shared_ptr<const Bundle> bundle = findBundle();
+    static const auto& bundle = *new std::shared_ptr<const Bundle>(findBundle());
     return bundle;
 }
 

@@ -25,7 +25,7 @@ struct State {
 
 Locked<State>& state()
 {
-    static Locked<State> shared;
+    static auto& shared = *new Locked<State>;
     return shared;
 }
 
@@ -61,12 +61,12 @@ Value cached(std::map<std::string, Value> State::*values, const std::string& key
 
 const std::vector<std::string>& UILanguage::supportedLanguages()
 {
-    static const std::vector<std::string> languages = [] {
+    static const auto& languages = *new std::vector<std::string>([] {
         std::vector<std::string> found = engineResourceBundle()->localizations();
         std::erase(found, "Base");
         std::sort(found.begin(), found.end());
         return found.empty() ? std::vector<std::string>{fallbackLanguage} : found;
-    }();
+    }());
     return languages;
 }
 
@@ -78,7 +78,7 @@ bool UILanguage::isRunningAsApp()
 
 const std::string& UILanguage::defaultLanguage()
 {
-    static const std::string language = isRunningAsApp() ? preferredLanguage() : fallbackLanguage;
+    static const auto& language = *new std::string(isRunningAsApp() ? preferredLanguage() : fallbackLanguage);
     return language;
 }
 

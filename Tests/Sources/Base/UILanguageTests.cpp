@@ -1,10 +1,14 @@
 #include "Sources/Base/UILanguage.h"
 
+#include "Platform/Language/Dates.h"
+#include "Platform/Threads/Semaphore.h"
+#include "Sources/Base/BlockingWork.h"
 #include "Sources/Base/ByteSize.h"
 #include "Sources/Base/EngineResources.h"
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <thread>
 
 namespace {
@@ -69,6 +73,28 @@ TEST(ByteSizeTest, SizesAreWordedInTheLanguage)
     const Pinned german("de");
     EXPECT_EQ(size(0), "Null KB");
     EXPECT_EQ(size(1), "1 Byte");
+}
+
+/// Loads that nobody waits for go on while the application quits.
+TEST(UILanguageDeathTest, TextsAreThereUntilTheProcessIsGone)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto quitAmidWork = [] {
+        platform::Semaphore isBusy;
+        for (int thread = 0; thread < 4; ++thread)
+            BlockingWork::startThread("texts", platform::Quality::utility, [&isBusy] {
+                for (std::int64_t count = 0;; ++count) {
+                    ByteSize::string(count * 999, UILanguage::currentLocale());
+                    platform::dateText({1e9}, "dMMMy", platform::Calendar::current(), UILanguage::currentLocale());
+                    if (count == 10)
+                        isBusy.signal();
+                }
+            });
+        for (int thread = 0; thread < 4; ++thread)
+            isBusy.wait();
+        std::exit(0);
+    };
+    EXPECT_EXIT(quitAmidWork(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
