@@ -39,6 +39,8 @@ QAccessible::Role roleOf(const SpeechItem& item)
 
 class SceneInterface;
 
+QAccessibleInterface* interfaceFor(SceneInterface& scene, QAccessibleInterface& parent, SpeechItem item);
+
 /// One element of a scene, as it was when the scene was last asked.
 class ItemInterface final : public QAccessibleInterface, public QAccessibleActionInterface {
 public:
@@ -49,7 +51,7 @@ public:
     QAccessibleInterface* parent() const override { return &parent_; }
     QAccessibleInterface* childAt(int x, int y) const override
     {
-        for (ItemInterface* child : children_)
+        for (QAccessibleInterface* child : children_)
             if (child->rect().contains(x, y))
                 return child;
         return nullptr;
@@ -122,7 +124,7 @@ private:
     SceneInterface& scene_;
     QAccessibleInterface& parent_;
     SpeechItem item_;
-    std::vector<ItemInterface*> children_;
+    std::vector<QAccessibleInterface*> children_;
 };
 
 class SceneInterface final : public QAccessibleWidget {
@@ -144,7 +146,7 @@ public:
     }
     QAccessibleInterface* childAt(int x, int y) const override
     {
-        for (ItemInterface* item : items())
+        for (QAccessibleInterface* item : items())
             if (item->rect().contains(x, y))
                 return item;
         return nullptr;
@@ -163,17 +165,17 @@ public:
     }
 
 private:
-    const std::vector<ItemInterface*>& items() const
+    const std::vector<QAccessibleInterface*>& items() const
     {
         auto& self = const_cast<SceneInterface&>(*this);
         if (!std::exchange(self.isCurrent_, true) && widget_.scene().frontLayer())
             for (SpeechItem& item : widget_.scene().frontLayer()->speech())
-                self.items_.push_back(new ItemInterface(self, self, std::move(item)));
+                self.items_.push_back(interfaceFor(self, self, std::move(item)));
         return items_;
     }
 
     SceneWidget& widget_;
-    std::vector<ItemInterface*> items_; // the toolkit owns them, by these ids
+    std::vector<QAccessibleInterface*> items_; // the toolkit owns them, by these ids
     std::vector<QAccessible::Id> ids_;
     bool isCurrent_ = false;
 };
@@ -183,7 +185,16 @@ ItemInterface::ItemInterface(SceneInterface& scene, QAccessibleInterface& parent
 {
     scene_.keep(QAccessible::registerAccessibleInterface(this));
     for (SpeechItem& inside : std::exchange(item_.children, {}))
-        children_.push_back(new ItemInterface(scene_, *this, std::move(inside)));
+        children_.push_back(interfaceFor(scene_, *this, std::move(inside)));
+}
+
+/// Fields of the toolkit have an interface that also tells of the cursor and the selection.
+QAccessibleInterface* interfaceFor(SceneInterface& scene, QAccessibleInterface& parent, SpeechItem item)
+{
+    if (item.field)
+        if (QAccessibleInterface* const field = QAccessible::queryAccessibleInterface(item.field))
+            return field;
+    return new ItemInterface(scene, parent, std::move(item));
 }
 
 QRect ItemInterface::rect() const

@@ -43,6 +43,7 @@ public:
             item.setText = [edited = values().edited](const std::string& text) { edited(text); };
         item.frame = frameInScene();
         item.node = this;
+        item.field = fieldOnScreen();
         return {std::move(item)};
     }
 
@@ -137,6 +138,7 @@ public:
         item.setText = [this](const std::string& text) { choose(QDate::fromString(toQt(text), Qt::ISODate)); };
         item.frame = frameInScene();
         item.node = this;
+        item.field = fieldOnScreen();
         return {std::move(item)};
     }
 

@@ -32,6 +32,8 @@ protected:
     virtual std::unique_ptr<QWidget> makeField() = 0;
     void prepareField();
     QWidget& field() const { return *field_; }
+    /// Null in a picture.
+    QWidget* fieldOnScreen() const { return isOnScreen_ ? field_.get() : nullptr; }
     virtual void fieldFocused(bool /*hasFocus*/) {}
     Measured measureFor(const Proposal& proposal) override;
     void draw(Painting& painting, Point origin) override;

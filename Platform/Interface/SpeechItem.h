@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+class QWidget;
+
 namespace platform::ui {
 
 class Node;
@@ -29,6 +31,7 @@ struct SpeechItem {
     std::vector<Speech::Action> actions;
     Rect frame; // in the scene
     Node* node = nullptr;
+    QWidget* field = nullptr; // on screen it speaks for itself
     std::vector<SpeechItem> children;
 };
 using SpeechItems = std::vector<SpeechItem>;

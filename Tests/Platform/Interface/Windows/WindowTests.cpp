@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Platform/Interface/Application.h"
 #include "Platform/Interface/Dialogs.h"
 #include "Platform/Interface/PreviewPanel.h"
@@ -21,14 +22,21 @@ namespace {
 using namespace platform::ui;
 using testing::ElementsAre;
 
-/// The tests' one application, with a home of its own.
+/// A folder for preferences that goes when the tests have ended.
+class Home {
+public:
+    Home() { ::setenv("XDG_CONFIG_HOME", ::mkdtemp(folder_), 1); }
+    ~Home() { platform::files::remove(folder_); }
+
+private:
+    char folder_[32] = "/tmp/test-windows-XXXXXX";
+};
+
+/// The tests' one application.
 Application& application()
 {
-    static const bool hasHome = [] {
-        std::string folder = "/tmp/test-windows-XXXXXX";
-        return ::mkdtemp(folder.data()) && ::setenv("XDG_CONFIG_HOME", folder.c_str(), 1) == 0;
-    }();
-    static int count = hasHome ? 1 : 0;
+    static const Home home;
+    static int count = 1;
     static char name[] = "test-windows";
     static char* arguments[] = {name, nullptr};
     static auto* const application = new Application(count, arguments, "Quillmere");
@@ -123,15 +131,19 @@ TEST_F(Windows, TypingReachesFieldsAndShortcuts)
 TEST_F(Windows, ScreenReadersFindTheElements)
 {
     bool isPressed = false;
-    Window window(
-        VStack({Text("Backed up") | speech({.isHeader = true}), Button("Open", [&] { isPressed = true; })}), {});
+    Window window(VStack({Text("Backed up") | speech({.isHeader = true}), Button("Open", [&] { isPressed = true; }),
+                      TextField("Name", Binding<std::string>::constant("Ann"))}),
+        {});
     window.show();
     QAccessibleInterface* const scene = QAccessible::queryAccessibleInterface(window.widget());
     ASSERT_TRUE(scene);
-    ASSERT_EQ(scene->childCount(), 2);
+    ASSERT_EQ(scene->childCount(), 3);
     EXPECT_EQ(scene->child(0)->role(), QAccessible::Heading);
     EXPECT_EQ(scene->child(1)->text(QAccessible::Name), "Open");
     EXPECT_FALSE(scene->child(1)->rect().isEmpty());
+    EXPECT_EQ(scene->child(2)->text(QAccessible::Name), "Name");
+    ASSERT_TRUE(scene->child(2)->textInterface());
+    EXPECT_EQ(scene->child(2)->textInterface()->characterCount(), 3);
     scene->child(1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
     EXPECT_TRUE(waitFor([&] { return isPressed; }));
 }
