@@ -75,18 +75,17 @@ std::optional<std::string> WidgetChannel::receiveLine()
     throw WidgetChannelError("the other side of the widget says too much");
 }
 
-std::string WidgetChannel::receiveBytes(std::size_t count)
+void WidgetChannel::receiveBytes(char* bytes, std::size_t count)
 {
-    std::string bytes = received_.substr(0, count);
-    received_.erase(0, bytes.size());
-    for (std::size_t known = bytes.size(); known < count;) {
-        bytes.resize(count);
-        const std::size_t got = read(bytes.data() + known, count - known);
+    const std::size_t known = std::min(count, received_.size());
+    std::copy_n(received_.begin(), known, bytes);
+    received_.erase(0, known);
+    for (std::size_t done = known; done < count;) {
+        const std::size_t got = read(bytes + done, count - done);
         if (got == 0)
             throw WidgetChannelError("the other side of the widget has ended");
-        known += got;
+        done += got;
     }
-    return bytes;
 }
 
 } // namespace platform::ui

@@ -25,7 +25,7 @@ public:
     void send(std::string_view line, std::string_view bytes = {});
     /// Nothing when the other side has ended.
     std::optional<std::string> receiveLine();
-    std::string receiveBytes(std::size_t count);
+    void receiveBytes(char* bytes, std::size_t count);
 
 private:
     void write(std::string_view text);

@@ -1,7 +1,6 @@
 #include "Platform/Widgets/WidgetPicture.h"
 
 #include "Platform/Interface/Scene.h"
-#include "Platform/Interface/Toolkit.h"
 #include "Platform/Interface/ViewNode.h"
 #include "Platform/Language/Locale.h"
 
@@ -55,7 +54,6 @@ QImage paint(Scene& scene, Size size, double scale)
 
 WidgetPicture drawWidget(const Element& content, const WidgetLook& look)
 {
-    needToolkit();
     const Size size = widgetSize(look.family);
     const Locale locale = Locale::current();
     Environment environment;

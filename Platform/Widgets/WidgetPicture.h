@@ -33,6 +33,7 @@ struct WidgetPicture {
     std::optional<double> changesAfter; // seconds; some of its texts count time
 };
 
+/// The program has an application of the toolkit.
 WidgetPicture drawWidget(const Element& content, const WidgetLook& look);
 
 } // namespace platform::ui

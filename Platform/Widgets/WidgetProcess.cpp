@@ -94,8 +94,7 @@ WidgetPicture WidgetProcess::picture(const std::string& kind, std::size_t entry,
         QImage image(isSound ? QSize(line.width, line.height) : QSize(), QImage::Format_ARGB32_Premultiplied);
         if (image.isNull())
             throw WidgetChannelError("the widget's picture has no sound size");
-        const std::string pixels = channel_->receiveBytes(static_cast<std::size_t>(image.sizeInBytes()));
-        std::copy(pixels.begin(), pixels.end(), image.bits());
+        channel_->receiveBytes(reinterpret_cast<char*>(image.bits()), static_cast<std::size_t>(image.sizeInBytes()));
         image.setDevicePixelRatio(look.scale);
         return WidgetPicture{
             ImageData(std::move(image)), std::move(line.url), std::move(line.areas), line.changesAfter};

@@ -7,6 +7,7 @@
 #include "CorvaneWidget/Views/WidgetTexts.h"
 #include "CorvaneWidget/Views/WidgetView.h"
 #include "Platform/Interface/Shown.h"
+#include "Platform/Interface/Toolkit.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Widgets/WidgetPicture.h"
 #include "Tests/CorvaneWidget/Samples.h"
@@ -71,6 +72,7 @@ struct Widget {
 /// Whether anything is drawn in the room around the content.
 bool reachesIntoMargin(const WidgetContent& content, WidgetFamily family)
 {
+    needToolkit();
     const WidgetPicture picture =
         drawWidget(WidgetEntryView{{samples::now, content}}, {.family = family, .now = samples::now});
     const QImage& image = picture.image.image();
