@@ -6,6 +6,7 @@
 #include "Platform/Disks/OpenFiles.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
@@ -100,14 +101,20 @@ private:
     std::string path_;
 };
 
+/// Nothing is mounted at folders that are gone. Time Machine's own mounts come and go with their disks.
+void forgetVanished()
+{
+    const std::string timeMachines = machine::path(machine::mountedBackups);
+    DiskRegistry::change([&](DiskRegistry& registry) {
+        std::erase_if(registry.mounts, [&](const MadeMount& mount) {
+            return !paths::isInside(mount.point, timeMachines) && !files::exists(mount.point);
+        });
+    });
+}
+
 void remember(const MadeMount& mount)
 {
-    DiskRegistry::change([&](DiskRegistry& registry) {
-        // Mounts of ended programs ended with them; what they were mounted at is gone by and by.
-        std::erase_if(
-            registry.mounts, [](const MadeMount& other) { return other.isKernels && !files::exists(other.point); });
-        registry.mounts.push_back(mount);
-    });
+    DiskRegistry::change([&](DiskRegistry& registry) { registry.mounts.push_back(mount); });
 }
 
 void forget(const std::string& point)
@@ -134,6 +141,7 @@ void mountSnapshot(const std::string& snapshot, const std::string& device, const
 {
     MadeMount mount{.source = concat(snapshot, "@", device), .type = "apfs", .isKernels = true};
     const std::string tree = treeOf(snapshot, device);
+    forgetVanished();
     const std::vector<MountEntry> mounted = mounts();
     const std::optional<std::string> real = paths::real(point);
     if (std::any_of(mounted.begin(), mounted.end(),
@@ -145,7 +153,9 @@ void mountSnapshot(const std::string& snapshot, const std::string& device, const
     if (mountOverlay(tree, mount.source, mount.point))
         return;
     forget(mount.point);
-    if (files::info(tree)->device != files::info(mount.point)->device)
+    const std::optional<FileInfo> from = files::info(tree);
+    const std::optional<FileInfo> to = files::info(mount.point);
+    if (!from || !to || from->device != to->device)
         throw SystemError(EPERM, concat("cannot mount ", snapshot));
     const Staging staging(paths::parent(tree));
     linkTree(tree, staging.path());
@@ -170,7 +180,7 @@ void unmount(const std::string& point)
     if (mount->isKernels) {
         if (::umount2(folder.c_str(), UMOUNT_NOFOLLOW) != 0)
             throw SystemError(errno, concat("cannot unmount ", point));
-    } else {
+    } else if (files::exists(folder)) { // else somebody has deleted the links
         if (isInUse(folder))
             throw SystemError(EBUSY, concat("cannot unmount ", point));
         const Staging staging(stagingFolder(*mount));

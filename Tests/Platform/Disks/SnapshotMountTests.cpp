@@ -148,6 +148,21 @@ TEST(SnapshotMount, ClearsUpAfterOneThatWasKilled)
     });
 }
 
+TEST(SnapshotMount, EndsWithItsFolder)
+{
+    asOrdinaryUser([] {
+        Scene scene;
+        ASSERT_EQ(scene.mount(scene.snapshot.name, scene.point).exitCode, 0);
+        timemachine::removeTree(scene.point);
+        scene.machine.makeFolder("other");
+        const ProcessResult mounted = scene.mount(scene.snapshot.name, scene.machine.path("other"));
+        ASSERT_EQ(mounted.exitCode, 0) << mounted.errors;
+        timemachine::removeTree(scene.machine.path("other"));
+        EXPECT_EQ(scene.machine.run(machine::umount, {scene.machine.path("other")}).exitCode, 0);
+        EXPECT_EQ(disks::mounts().size(), 2u); // the machine's own
+    });
+}
+
 TEST(SnapshotMount, StaysWhileItIsUsed)
 {
     asOrdinaryUser([] {
