@@ -83,6 +83,18 @@ std::set<std::pair<std::string, std::string>> kernelMounts()
     return mounts;
 }
 
+/// The newest of the deepest mounts that hold `path`, the machine's own disk aside.
+std::optional<MountEntry> deepestMount(const std::vector<MountEntry>& entries, const std::string& path)
+{
+    std::optional<MountEntry> deepest;
+    for (const MountEntry& entry : entries) {
+        const bool isFixed = entry == systemMount || entry == dataMount;
+        if (!isFixed && paths::isInside(path, entry.point) && (!deepest || entry.point.size() >= deepest->point.size()))
+            deepest = entry;
+    }
+    return deepest;
+}
+
 } // namespace
 
 std::vector<MountEntry> mounts()
@@ -114,14 +126,13 @@ std::optional<MountEntry> fileSystemOf(const std::string& path)
     const std::optional<std::string> real = paths::real(given);
     if (!real)
         return std::nullopt;
-    // Backups of attached volumes are reached through a link, so the path as given counts as well.
+    const std::vector<MountEntry> entries = mounts();
     std::optional<MountEntry> holder;
-    for (const MountEntry& entry : mounts()) {
-        const bool isFixed = entry == systemMount || entry == dataMount;
-        const bool holds = !isFixed && (paths::isInside(*real, entry.point) || paths::isInside(given, entry.point));
-        if (holds && (!holder || entry.point.size() >= holder->point.size()))
-            holder = entry;
-    }
+    // Backups of attached volumes are reached through a link, and mounted at the path as given.
+    if (paths::isInside(given, machine::path(machine::mountedBackups)))
+        holder = deepestMount(entries, given);
+    if (!holder)
+        holder = deepestMount(entries, *real);
     if (holder)
         return holder;
     return paths::isInside(*real, machine::dataVolumeFolder()) ? dataMount : systemMount;

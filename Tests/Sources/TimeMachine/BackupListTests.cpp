@@ -1,6 +1,7 @@
 #include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupVolume.h"
+#include "Platform/Machine/Destinations.h"
 #include "Sources/Backups/ListBackupsCatalog.h"
 #include "Sources/Backups/PreferencesBackupCatalog.h"
 #include "Sources/Backups/TMDestinationInfo.h"
@@ -145,6 +146,18 @@ TEST_F(AWeekOfBackups, KeepsTheBackupsOfADiskThatIsAway)
 
     machine.attach("Travel");
     EXPECT_EQ(destinations(listing.list()), before);
+}
+
+TEST(MountedBackupsOnAPracticeMachine, AreMountedWhereverTheirDiskIs)
+{
+    PracticeMachine machine;
+    machine.write("a", "a");
+    const std::string disk = machine.path("../" + std::string(200, 'd'));
+    machine.makeFolder(disk);
+    machine.backUp({.to = platform::timemachine::addDestination(disk).id});
+    const std::vector<BackupPoint> backups = MountedBackups::scan(MountedBackups::root(), std::nullopt);
+    ASSERT_EQ(backups.size(), 1u);
+    EXPECT_TRUE(MountedBackups::isMounted(backups.front()));
 }
 
 TEST_F(AWeekOfBackups, FollowsWhatIsDeletedAndWhereTheComputerGoes)
