@@ -13,6 +13,7 @@
 #include "Platform/Machine/tmutil/Verbs.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iostream>
 
 namespace platform::timemachine {
@@ -128,7 +129,7 @@ void isExcluded(const Arguments& arguments)
     const Exclusions exclusions(BackupPreferences::read());
     PropertyArray answers;
     for (const std::string& path : arguments.items) {
-        const bool covers = exclusions.covers(paths::standardized(path));
+        const bool covers = exclusions.covers(paths::standardized(std::filesystem::absolute(path).string()));
         answers.push_back(PropertyDictionary{{"Path", path}, {"IsExcluded", covers ? 1 : 0}});
         if (!arguments.has("-X"))
             std::cout << (covers ? "[Excluded]    " : "[Included]    ") << path << '\n';

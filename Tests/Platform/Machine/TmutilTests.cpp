@@ -1,3 +1,4 @@
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
@@ -143,6 +144,13 @@ TEST_F(Tmutil, AnswersForEveryPathAsItWasGiven)
         EXPECT_EQ(*answer["Path"]->text(), paths[i]);
         EXPECT_EQ(answer["IsExcluded"]->integer(), i < 2 ? 1 : 0);
     }
+
+    ProcessOptions inFolder;
+    inFolder.folder = machine.path("Marked");
+    const auto answer =
+        runProcess(platform::machine::path(platform::machine::tmutil), {"isexcluded", "a"}, 60, inFolder);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->output, "[Excluded]    a\n");
 }
 
 TEST_F(Tmutil, StartsBackupsInTheBackground)
