@@ -8,7 +8,6 @@
 #include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 #include <tuple>
 #include <vector>
@@ -36,7 +35,7 @@ std::optional<std::uint64_t> readEventID(const std::string& path, const std::str
         return std::nullopt;
     std::string_view digits = *text;
     const bool isNegative = digits.starts_with('-');
-    if (isNegative || digits.starts_with('+'))
+    if (isNegative)
         digits.remove_prefix(1);
     std::uint64_t eventID = 0;
     if (!platform::parseNumber(digits, eventID) || (isNegative && eventID != 0))
@@ -48,7 +47,7 @@ std::optional<platform::Time> readDate(const std::string& path, const std::strin
 {
     const std::optional<std::string> text = readAttribute(path, name);
     double microseconds = 0;
-    if (!text || !platform::parseNumber(*text, microseconds) || !std::isfinite(microseconds))
+    if (!text || !platform::parseNumber(*text, microseconds))
         return std::nullopt;
     return platform::Time{microseconds / 1'000'000};
 }

@@ -1,5 +1,7 @@
 #include "Sources/Backups/DiskNode.h"
 
+#include <algorithm>
+
 namespace corvane::DiskNode {
 namespace {
 

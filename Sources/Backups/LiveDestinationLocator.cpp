@@ -7,6 +7,7 @@
 #include "Sources/Backups/LiveSnapshotMounter.h"
 #include "Sources/Backups/TMDestinationInfo.h"
 #include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TMUtilLists.h"
 #include "Sources/Health/MountTable.h"
 
 #include <algorithm>
@@ -55,22 +56,6 @@ std::vector<std::string> mountPointsOfDestinations()
     return points;
 }
 
-/// The lines of a text that are absolute paths, whatever ends them.
-std::vector<std::string> pathsIn(std::string text)
-{
-    for (const std::string_view lineEnd : {"\v", "\f", "\r", "\u0085", "\u2028", "\u2029"}) {
-        for (std::size_t at = text.find(lineEnd); at != std::string::npos; at = text.find(lineEnd, at))
-            text.replace(at, lineEnd.size(), "\n");
-    }
-    std::vector<std::string> paths;
-    for (const std::string& line : platform::split(text, '\n')) {
-        std::string path = platform::trimmed(line);
-        if (path.starts_with('/'))
-            paths.push_back(std::move(path));
-    }
-    return paths;
-}
-
 } // namespace
 
 std::vector<std::string> LiveDestinationLocator::presentDevices()
@@ -90,7 +75,7 @@ std::vector<std::string> LiveDestinationLocator::attach(double timeout)
 {
     const std::string folders = TMUtil::run(TMUtil::ReadOnlyVerb::machinedirectory, {}, timeout);
     FoundDevices found(presentDevices()); // asked only now that the disk is there
-    for (const std::string& folder : pathsIn(folders))
+    for (const std::string& folder : TMUtil::parseBackupList(folders))
         found.add(LiveSnapshotMounter::volumeSource(folder));
     return found.take();
 }
