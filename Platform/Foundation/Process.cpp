@@ -182,6 +182,15 @@ private:
     posix_spawnattr_t attributes_;
 };
 
+/// Some programs start others with the ends of children ignored, and whoever inherits that never learns an exit code.
+void takeInterestInChildren()
+{
+    struct sigaction action {};
+    ::sigaction(SIGCHLD, nullptr, &action);
+    if (action.sa_handler == SIG_IGN)
+        ::signal(SIGCHLD, SIG_DFL);
+}
+
 /// A started child. It is reaped once, by `exitCode` or at the latest by a thread that outlives this.
 class Child {
 public:
@@ -221,9 +230,11 @@ public:
     std::int32_t exitCode()
     {
         int status = 0;
-        while (::waitpid(process_, &status, 0) < 0 && errno == EINTR) {
+        const pid_t process = std::exchange(process_, 0);
+        while (::waitpid(process, &status, 0) < 0) {
+            if (errno != EINTR)
+                throw SystemError(errno, "cannot learn how a child process ended");
         }
-        process_ = 0;
         return WIFSIGNALED(status) ? WTERMSIG(status) : WEXITSTATUS(status);
     }
 
@@ -252,6 +263,7 @@ OutputUnfinished::OutputUnfinished(std::int32_t code)
 std::optional<ProcessResult> runProcess(const std::string& program, const std::vector<std::string>& arguments,
     double timeout, const ProcessOptions& options)
 {
+    takeInterestInChildren();
     Pipe output = makePipe();
     Pipe errors = makePipe();
     const auto outputs = std::make_shared<Outputs>(std::move(output.readEnd), std::move(errors.readEnd));

@@ -42,6 +42,13 @@ TEST(ProcessTest, AnswersBothOutputsAsBytesAndTheExitCode)
     EXPECT_EQ(shell("kill -USR1 $$")->exitCode, SIGUSR1);
 }
 
+TEST(ProcessTest, TheExitCodeIsKnownThoughThisProcessWasStartedWithoutInterestInChildren)
+{
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(shell("exit 3")->exitCode, 3);
+    std::signal(SIGCHLD, before);
+}
+
 TEST(ProcessTest, ArgumentsFolderAndEnvironmentArriveAsTheyAre)
 {
     EXPECT_EQ(runProcess("/usr/bin/printf", {"%s|", "$(id)", "a b", ""}, 20)->output, "$(id)|a b||");
