@@ -104,8 +104,10 @@ TEST_F(Indexing, SaysWhatTheEventServiceLost)
     expectAgreement(backups[2], backups[3]);
 }
 
+/// Where a folder goes and another comes in its place, joined sets say nothing of what was in either.
 TEST_F(Indexing, JoinsSetsOverBackupsThatWereThinned)
 {
+    user.reusesPaths = false;
     machine.backUpHourly(40, platform::Time::now(), [this](int) {
         user.work(6);
         if (!machine.backups("Backups").empty())

@@ -58,6 +58,8 @@ void RandomUser::save(const std::string& document)
 
 void RandomUser::replaceKind(const std::string& path)
 {
+    if (!reusesPaths)
+        return;
     const bool wasFolder = files::isFolder(path);
     machine_.remove(path);
     machine_.write(wasFolder ? path : newPath(path), contents());
@@ -95,6 +97,8 @@ std::string RandomUser::anyFolder()
 /// Names come again now and then.
 std::string RandomUser::newPath(const std::string& folder)
 {
+    if (!reusesPaths)
+        return paths::append(folder, concat("new", ++count_));
     for (std::size_t names = 40;; ++names) {
         std::string path = paths::append(folder, concat("item", pick(names)));
         if (!files::info(path))

@@ -16,6 +16,8 @@ public:
 
     void work(int steps);
 
+    bool reusesPaths = true; // what comes may get the path of something that went
+
 private:
     void doSomething();
     /// The way a program saves: a new file takes the document's name.

@@ -1,0 +1,233 @@
+#include "Sources/Indexer/SetNotes.h"
+#include "Tests/Sources/Indexer/IndexerTest.h"
+
+#include <gmock/gmock.h>
+
+namespace corvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Kind = ChangeEvent::Kind;
+
+class IndexUpdateTest : public IndexerTest {
+protected:
+    std::string noteOf(std::int64_t newer) const
+    {
+        return indexer.store->changeSetByNewerKey("/Users", key(newer))->note.value_or("");
+    }
+};
+
+TEST_F(IndexUpdateTest, BuildsASetForEachPairOnce)
+{
+    files->add("/Users/a");
+    files->add("/Users/b");
+    journal->all = {testEvent(150, "/Users/a", Kind::created), testEvent(250, "/Users/b", Kind::created),
+        testEvent(260, "/Users/a")};
+    std::vector<std::pair<std::int64_t, std::int64_t>> progress;
+    const auto count = [&](std::int64_t done, std::int64_t total) { progress.emplace_back(done, total); };
+    EXPECT_EQ(update(backups({3, 1, 2}), {.progress = count}).size(), 2);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1", "2-3 complete 2"));
+    EXPECT_THAT(progress, ElementsAre(std::pair(0, 2), std::pair(1, 2), std::pair(2, 2)));
+    EXPECT_THAT(update(backups({1, 2, 3})), IsEmpty());
+
+    std::vector<BackupPoint> moved = backups({1, 2, 3});
+    moved[1].lastEventID = 255;
+    EXPECT_EQ(update(moved).size(), 2) << "a boundary that is known better now";
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 2", "2-3 complete 1"));
+    journal->coverage = {{"/", 200, 100'000, "A"}};
+    EXPECT_THAT(update(backups({1, 2, 3})), testing::SizeIs(1)) << "the events of the first pair are gone";
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 2", "2-3 complete 2"));
+}
+
+TEST_F(IndexUpdateTest, SaysWhyThereIsNoSet)
+{
+    std::vector<BackupPoint> listed = backups({1, 2, 3, 4, 5, 6});
+    listed[1].lastEventID = std::nullopt;
+    listed[3].fsEventStoreUUID = "B";
+    journal->lost = {{540, 550}};
+    journal->coverage = {{"/", 450, 100'000, "A"}};
+    update(listed);
+    EXPECT_THAT(stored(), ElementsAre("1-2 pending 0", "2-3 pending 0", "3-4 needsFallback 0", "4-5 needsFallback 0",
+                              "5-6 needsFallback 0"));
+    EXPECT_EQ(noteOf(2), "FSEvents boundary unknown (not mounted, no samples): " + listed[1].name);
+    EXPECT_EQ(noteOf(4), SetNotes::otherEventStore);
+    EXPECT_EQ(noteOf(6), "FSEvents kernel drop: the journal can't be complete over (540, 550]");
+
+    listed = backups({1, 2});
+    journal->lost = {};
+    update(listed, {.skipsListChecks = true});
+    EXPECT_EQ(noteOf(2), SetNotes::historyTooShort);
+    listed[1].lastEventID = 99;
+    update(listed);
+    EXPECT_EQ(noteOf(2), SetNotes::backwards);
+}
+
+TEST_F(IndexUpdateTest, SeveralBackupsInOneSecondAreOne)
+{
+    std::vector<BackupPoint> listed = backups({1, 2, 2, 3});
+    listed[1].lastEventID = std::nullopt;
+    update(listed);
+    update(listed);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 0", "2-3 complete 0"));
+
+    ChangeSetRecord loop = store(2, 3);
+    loop.olderKey = loop.newerKey;
+    indexer.store->replaceSet(loop, {});
+    update(listed);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 0", "2-3 complete 0")) << "an older build left this set behind";
+}
+
+TEST_F(IndexUpdateTest, AHoleSpoilsOnlySetsOfItsOwnEvents)
+{
+    store(1, 2);
+    store(2, 3);
+    journal->coverage = {}; // nothing could be built again
+    journal->lost = {{140, 150}};
+
+    std::vector<BackupPoint> listed = backups({1, 2, 3});
+    for (BackupPoint& point : listed)
+        point.fsEventStoreUUID = "old";
+    update(listed);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1", "2-3 complete 1")) << "the volume has another event store now";
+    for (BackupPoint& point : listed)
+        point.lastEventID = std::nullopt;
+    update(listed);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1", "2-3 complete 1")) << "their boundaries can't be read now";
+
+    update(backups({1, 2, 3}));
+    EXPECT_THAT(stored(), ElementsAre("1-2 needsFallback 0", "2-3 complete 1"));
+}
+
+TEST_F(IndexUpdateTest, ReadsThatFailCostNothing)
+{
+    store(1, 2);
+    store(2, 3);
+    journal->holesFail = true;
+    EXPECT_THROW(update(backups({1, 3, 4})), std::runtime_error);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1", "2-3 complete 1"));
+}
+
+TEST_F(IndexUpdateTest, JoinsSetsOverAThinnedBackup)
+{
+    store(1, 2, "/Users/a");
+    store(2, 3, "/Users/b");
+    store(3, 4, "/Users/c");
+    EXPECT_EQ(update(backups({1, 3, 4})).size(), 1);
+    EXPECT_THAT(stored(), ElementsAre("1-3 complete 2", "3-4 complete 1"));
+    EXPECT_EQ(noteOf(3), "merged 2 sets after thinning");
+}
+
+TEST_F(IndexUpdateTest, LeavesOldBackupsAlone)
+{
+    store(2, 3);
+    const auto replayer = std::make_shared<FakeReplayer>();
+    indexer.replayer = replayer;
+    journal->coverage = {{"/", 350, 450, "A"}};
+    update(backups({1, 3, 4, 5}), {.horizonPairs = 1});
+    EXPECT_THAT(stored(), ElementsAre("1-3 pending 0", "4-5 needsFallback 0"));
+    EXPECT_EQ(noteOf(3), SetNotes::outsideHorizon);
+    EXPECT_THAT(replayer->asked, ElementsAre(450)) << "from where the journal ends";
+
+    update(backups({1, 3, 4, 5}), {.horizonPairs = 0});
+    EXPECT_THAT(stored(), ElementsAre("1-3 pending 0", "4-5 needsFallback 0"));
+}
+
+/// A user who changes a file whenever the history is asked for.
+struct BusyHistory : FakeReplayer {
+    explicit BusyHistory(FakeJournal& own) : journal(own) {}
+
+    std::optional<std::uint64_t> replay(const std::string& path, std::uint64_t since) override
+    {
+        FakeReplayer::replay(path, since);
+        const std::uint64_t head = journal.all.back().eventID + 1;
+        journal.all.push_back(testEvent(head, "/Users/a"));
+        journal.coverage = {{"/", 0, head, "A"}};
+        return head;
+    }
+
+    FakeJournal& journal;
+};
+
+TEST_F(IndexUpdateTest, EventsThatArriveMeanwhileServeTheNextPairs)
+{
+    const auto history = std::make_shared<BusyHistory>(*journal);
+    indexer.replayer = history;
+    files->add("/Users/a");
+    files->add("/Users/b");
+    journal->all = {testEvent(150, "/Users/a", Kind::created), testEvent(250, "/Users/b", Kind::created),
+        testEvent(350, "/Users/x")};
+    journal->coverage = {{"/", 0, 350, "A"}};
+    update(backups({1, 2, 3}));
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1", "2-3 complete 1"));
+    EXPECT_THAT(history->asked, ElementsAre(350, 351, 352)) << "once at first, then from where each pair ended";
+    EXPECT_EQ(noteOf(2), "") << "its state comes from events after the backup";
+}
+
+TEST_F(IndexUpdateTest, RefusesAListThatLooksWrong)
+{
+    for (int number = 1; number < 5; ++number)
+        store(number, number + 1);
+    const std::vector<std::string> before = stored();
+    try {
+        update(backups({1, 2, 3, 4}));
+        FAIL();
+    } catch (const ChangeIndexer::IndexError& error) {
+        EXPECT_STREQ(
+            error.what(), "change index: refusing to update: the backup list ends before the newest indexed backup");
+        EXPECT_TRUE(error.listEndsEarly);
+        EXPECT_FALSE(error.listReplaced);
+    }
+    EXPECT_THROW(update({}), ChangeIndexer::IndexError);
+    EXPECT_EQ(stored(), before);
+    EXPECT_THAT(update({}, {.skipsListChecks = true}), IsEmpty());
+    EXPECT_EQ(stored(), before);
+}
+
+// MARK: Comparisons
+
+struct FakeCompare : CompareRunner {
+    std::optional<std::string> failure;
+
+    std::vector<CompareEntry> compare(const std::string&, const BackupPoint&, const BackupPoint&) override
+    {
+        if (failure)
+            throw std::runtime_error(*failure);
+        return {{CompareEntry::Change::changed, "/Users/a", {"data"}, 1},
+            {CompareEntry::Change::changed, "/UsersOther/a", {"data"}, 1}};
+    }
+};
+
+TEST_F(IndexUpdateTest, AFailedComparisonLeavesAGoodSetAlone)
+{
+    const auto compare = std::make_shared<FakeCompare>();
+    indexer.compare = compare;
+    const auto run = [this](std::int64_t number) {
+        return indexer.compareFallback("/Users/", backup(number).name, backups({3, 1, 2}));
+    };
+    EXPECT_THROW(run(1), ChangeIndexer::IndexError);
+    compare->failure = "not mounted";
+    EXPECT_EQ(run(2).status, Status::failed);
+    EXPECT_EQ(noteOf(2), "not mounted");
+    compare->failure.reset();
+    EXPECT_EQ(run(2).method, Method::compare);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1"));
+
+    compare->failure = "not mounted";
+    EXPECT_THROW(run(2), ChangeIndexer::IndexError);
+    indexer.compare = nullptr;
+    EXPECT_THROW(run(2), ChangeIndexer::IndexError);
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 1"));
+
+    store(2, 4);
+    try {
+        run(3);
+        FAIL();
+    } catch (const ChangeIndexer::IndexError& error) {
+        EXPECT_EQ(error.message, platform::concat(backup(3).name,
+                                     " lies inside a longer set: its changes are in the set ending at ", key(4)));
+    }
+}
+
+} // namespace
+} // namespace corvane
