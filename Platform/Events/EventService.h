@@ -3,7 +3,8 @@
 #include <cstdint>
 #include <string>
 
-/// The recording service itself, for whoever looks after a machine: tests make it fail on purpose.
+/// The recording service itself, for whoever looks after a machine: tests make it fail on purpose. Its history holds
+/// ten million events, or as many as "CORVANE_EVENT_HISTORY" says when it starts; then the oldest go.
 namespace platform::events::service {
 
 /// Ends the machine's service, where one runs, and returns when it has ended. The next question starts it again.

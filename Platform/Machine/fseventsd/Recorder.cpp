@@ -208,8 +208,8 @@ bool Recorder::checkPlaces(std::vector<Found> places, std::vector<Found>& later,
 {
     bool areThere = true;
     for (Found& found : places) {
-        const Folder* parent =
-            tree_.find(found.parent); // where it isn't known, whoever finds it again finds this one, too
+        // Where the parent isn't known, whoever finds that again finds this one, too.
+        const Folder* parent = tree_.find(found.parent);
         bool isOutOfReach = false;
         if (parent && !tree_.isAt(found.id, found.parent, found.name)) {
             if (files::identity(concat(parent->path, "/", found.name)) == found.id) {

@@ -279,6 +279,21 @@ TEST(EventService, StartsANewHistoryWhenTheOldOneIsBroken)
     EXPECT_NE(storeUUID(device(machine)), uuid);
 }
 
+TEST(EventService, GivesWayToOneForAnotherVolume)
+{
+    const TestMachine machine;
+    const std::uint64_t last = currentEventID();
+    const auto uuid = storeUUID(device(machine));
+    const TestFolder other;
+    const TestVariable volume("CORVANE_DATA_VOLUME", other.path());
+    const std::uint64_t start = currentEventID();
+    EXPECT_GT(start, last);
+    EXPECT_NE(storeUUID(files::info(other.path())->device), uuid);
+    touch(other / "a");
+    EXPECT_THAT(history(other.path(), start), ElementsAre(at(other / "a"), flagged(historyDone)));
+    service::stop();
+}
+
 TEST(EventService, EndsWithItsMachine)
 {
     const TestMachine machine;
