@@ -14,8 +14,11 @@ bool PathNames::exist(platform::Database& database) { return isAvailable() && da
 
 void PathNames::create(platform::Database& database)
 {
+    // An index is written anew when half of its names are deleted. By default a tenth is enough, and then a transaction
+    // that deletes many names keeps all other writers waiting for seconds.
     database.execute("CREATE VIRTUAL TABLE IF NOT EXISTS path_names USING fts5("
-                     "name, content='', contentless_delete=1, tokenize='trigram', detail='none')");
+                     "name, content='', contentless_delete=1, tokenize='trigram', detail='none');"
+                     "INSERT INTO path_names(path_names, rank) VALUES ('deletemerge', 50)");
 }
 
 void PathNames::fill(platform::Database& database, PathTree::ID last)
