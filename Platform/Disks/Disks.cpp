@@ -31,15 +31,19 @@ const std::vector<Device>& ownDevices()
     return devices;
 }
 
+/// With what has come and gone by now; where that can't be noted, as on a full disk, as it stands.
 DiskRegistry registryOrNone()
 {
-    try {
-        return DiskRegistry::read();
-    } catch (const SystemError&) {
-        return {};
-    } catch (const PropertyListError&) {
-        return {};
+    for (DiskRegistry (*const look)() : {&refresh, &DiskRegistry::read}) {
+        try {
+            return look();
+        } catch (const SystemError&) {
+            continue;
+        } catch (const PropertyListError&) {
+            continue;
+        }
     }
+    return {};
 }
 
 std::vector<Device> devicesOf(const Disk& disk)

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-/// What is attached and mounted, as the machine's mount table, disk registry and snapshot lists tell it. Nothing here
-/// waits for a disk, and nothing fails: what cannot be read is not there.
+/// What is attached and mounted, as the machine's mount table, disk registry and snapshot lists tell it. Nothing fails:
+/// what cannot be read is not there. Of a disk nothing is read but the mark of a folder that serves as one.
 namespace platform::disks {
 
 struct DiskRegistry;

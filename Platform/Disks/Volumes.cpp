@@ -229,14 +229,14 @@ void updateBackupMounts(const std::string& volumeUUID)
     });
 }
 
-void refresh()
+DiskRegistry refresh()
 {
     const auto isOutdated = [](const Disk& disk) {
         return disk.shelf.empty() && disk.isAttached() != (identityOf(disk.point) == disk.volumeUUID);
     };
-    const DiskRegistry registry = DiskRegistry::read();
+    DiskRegistry registry = DiskRegistry::read();
     if (std::none_of(registry.disks.begin(), registry.disks.end(), isOutdated))
-        return;
+        return registry;
     DiskRegistry::change([&](DiskRegistry& current) {
         for (Disk& disk : current.disks) {
             if (!isOutdated(disk))
@@ -247,6 +247,7 @@ void refresh()
                 giveDevices(current, disk);
         }
     });
+    return DiskRegistry::read();
 }
 
 std::string snapshotFolder(const std::string& point)

@@ -34,7 +34,8 @@ void destroy(const std::string& volumeUUID);
 void updateBackupMounts(const std::string& volumeUUID);
 
 /// Adopted folders come and go without asking: gives them devices or takes these away, as the folders are there now.
-void refresh();
+/// Answers the registry with all that.
+DiskRegistry refresh();
 
 /// What the names of Time Machine's snapshots begin with; the folders that hold them go without it.
 inline constexpr const char* snapshotPrefix = "com.apple.TimeMachine.";

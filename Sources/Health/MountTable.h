@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-/// Which file systems are mounted where. Nothing here waits for one of them, and nothing fails: what can't be read
-/// isn't there.
+/// Which file systems are mounted where, as the system keeps them in mind: none is asked how it is. Nothing fails: what
+/// can't be read isn't there.
 struct MountTable {
     struct Entry {
         std::string from; // "/dev/disk4s2", "SNAPSHOT@/dev/disk4s2", "//user@server/share"

@@ -1,0 +1,43 @@
+#include "Platform/Disks/Disks.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Machine/Destinations.h"
+#include "Tests/PracticeMachine/PracticeMachine.h"
+
+#include <gmock/gmock.h>
+
+using namespace platform;
+
+namespace {
+
+std::vector<std::string> mountPoints()
+{
+    std::vector<std::string> points;
+    for (const disks::MountEntry& entry : disks::mounts())
+        points.push_back(entry.point);
+    return points;
+}
+
+TEST(AdoptedFolder, IsMountedAsLongAsItIsThere)
+{
+    PracticeMachine machine;
+    const std::vector<std::string> before = mountPoints();
+    const std::string disk = machine.path("../stick");
+    const std::string pocket = machine.path("../pocket");
+    machine.makeFolder(disk);
+    machine.write("a", "a");
+    machine.backUp({.to = timemachine::addDestination(disk).id});
+    const std::vector<std::string> attached = mountPoints();
+    ASSERT_EQ(attached.size(), before.size() + 2) << "the disk and its backup";
+    const std::string device = paths::lastComponent(disks::fileSystemOf(disk)->source);
+    const std::uint64_t entry = disks::device(device)->entryID;
+
+    files::move(disk, pocket);
+    EXPECT_EQ(mountPoints(), before);
+    EXPECT_FALSE(disks::device(device));
+
+    files::move(pocket, disk);
+    EXPECT_EQ(mountPoints(), attached);
+    EXPECT_NE(disks::device(device)->entryID, entry) << "it is another attachment";
+}
+
+} // namespace
