@@ -99,6 +99,13 @@ MenuItems ListNode::contextMenu(Point point)
     return index ? values().style.menu(items_[*index].known.id) : MenuItems();
 }
 
+Rect ListNode::menuArea() const
+{
+    const auto index = values().selected ? indexOf(*values().selected) : std::nullopt;
+    const bool isInSight = index && *index >= first_ && *index < end_ && items_[*index].node;
+    return isInSight ? items_[*index].node->frame() : Node::menuArea();
+}
+
 void ListNode::focusChanged(bool hasFocus)
 {
     hasFocus_ = hasFocus;

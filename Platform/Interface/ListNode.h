@@ -52,6 +52,7 @@ public:
     void pointerMoved(const PointerEvent& event) override;
     void pointerUp(const PointerEvent& event) override;
     MenuItems contextMenu(Point position) override;
+    Rect menuArea() const override;
     bool takesFocus() const override { return environment().isEnabled; }
     void focusChanged(bool hasFocus) override;
     bool keyDown(const KeyPress& press) override;

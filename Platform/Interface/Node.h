@@ -117,6 +117,8 @@ public:
     virtual bool takesDrops() const { return false; }
     virtual bool drop(const std::vector<std::string>& /*paths*/) { return false; }
     virtual MenuItems contextMenu(Point /*position*/) { return {}; }
+    /// What the menu of the menu key belongs to, in the node.
+    virtual Rect menuArea() const { return {0, 0, frame_.width, frame_.height}; }
     virtual bool keyDown(const KeyPress&) { return false; }
     /// Whether the handlers around the node get a key first while it has the focus.
     virtual bool yieldsKeys() const { return false; }

@@ -363,7 +363,7 @@ std::pair<MenuItems, Rect> Scene::focusMenu()
 {
     for (Node* node = focus_; node; node = node->parent())
         if (MenuItems items = node->contextMenu({-1, -1}); !items.empty())
-            return {std::move(items), node->frameInScene()};
+            return {std::move(items), node->menuArea().moved(node->frameInScene().origin())};
     return {};
 }
 
