@@ -1,106 +1,113 @@
-#include "Platform/Disks/Volumes.h"
-#include "Platform/Events/EventStream.h"
-#include "Platform/Foundation/Paths.h"
+#include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Machine/BackupName.h"
-#include "Platform/Machine/TreeComparison.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
+#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
 
-#include <algorithm>
 #include <iostream>
 
-using namespace platform;
+using namespace corvane;
+using platform::concat;
+using platform::Time;
 
 // Shows what there is so far: a machine of its own whose files change, whose changes are recorded and whose backups are
-// made, told in plain words. Nothing of the user's is touched.
+// made, and what Quillmere finds out about each backup, told in plain words. Nothing of the user's is touched.
 
 namespace {
 
 constexpr double hour = 3600;
-constexpr double patience = 10;
+constexpr double day = 24 * hour;
 
-/// "Documents/letter.txt" of a path in the home folder, live or in a backup.
+/// "Documents/letter.txt" of a path in the home folder.
 std::string plainName(const std::string& path, const PracticeMachine& machine)
 {
-    const std::size_t home = path.find(machine.home());
-    return home == std::string::npos ? path : path.substr(std::min(path.size(), home + machine.home().size() + 1));
+    return path.starts_with(machine.home()) ? path.substr(machine.home().size() + 1) : path;
 }
 
-std::string happening(std::uint32_t flags)
+std::string happening(const ChangeEntry& entry, const PracticeMachine& machine)
 {
-    std::vector<std::string> words;
-    for (const auto& [flag, word] : {std::pair{events::itemCreated, "made"}, {events::itemModified, "written"},
-             {events::itemRenamed, "moved"}, {events::itemRemoved, "deleted"}}) {
-        if (flags & flag)
-            words.push_back(word);
+    if (entry.movedFrom)
+        return concat("moved from ", plainName(*entry.movedFrom, machine));
+    switch (entry.change) {
+    case ChangeEntry::Change::added: return "new";
+    case ChangeEntry::Change::removed: return "gone";
+    case ChangeEntry::Change::modified: return "changed";
+    case ChangeEntry::Change::metadata: return "changed, but not its contents";
     }
-    return join(words, ", ");
+    return "";
 }
 
-void tellEvents(const PracticeMachine& machine, std::uint64_t since)
+void tellChanges(const IndexedMachine& machine, const PracticeBackup& backup)
 {
-    SerialQueue queue("practice");
-    std::vector<events::Entry> entries;
-    const auto stream = events::EventStream::create({.paths = {machine.home()}, .since = since},
-        [&](const auto& delivered) { entries.insert(entries.end(), delivered.begin(), delivered.end()); });
-    if (!stream || !stream->start(queue) || !stream->flush(events::deadlineAfter(patience))) {
-        std::cout << "  (the recording service did not answer)\n";
+    std::cout << "\nBackup of " << backup.name << ": " << backup.progress.copiedFiles << " files copied, "
+              << backup.progress.linkedFiles << " shared with the backup before.\n";
+    const std::optional<ChangeSetRecord> set = machine.changeSet(backup);
+    if (!set || set->status != ChangeSetRecord::Status::complete) {
+        std::cout << "  What changed is not known: " << (set && set->note ? *set->note : "not indexed") << '\n';
         return;
     }
-    stream->stop();
-    queue.run([] {});
-    for (const events::Entry& entry : entries) {
-        if (const std::string words = happening(entry.flags); !words.empty())
-            std::cout << "  " << plainName(entry.path, machine) << ": " << words << '\n';
-    }
+    for (const ChangeEntry& entry : machine.changes(backup))
+        std::cout << "  " << plainName(entry.path, machine) << (entry.isDirectory ? "/" : "") << ": "
+                  << happening(entry, machine) << (entry.certain ? "" : " (probably)") << '\n';
 }
 
-void tellBackup(const PracticeBackup& backup)
+std::string countOfChanges(const std::optional<ChangeSetRecord>& set)
 {
-    std::cout << "Backup of " << backup.name << ": " << backup.progress.copiedFiles << " files copied, "
-              << backup.progress.linkedFiles << " shared with the backup before.\n";
+    if (!set)
+        return "the oldest";
+    if (set->status != ChangeSetRecord::Status::complete)
+        return "not known";
+    return concat(set->entryCount, set->entryCount == 1 ? " change" : " changes");
 }
 
-void tellDifferences(const PracticeMachine& machine, const PracticeBackup& older, const PracticeBackup& newer)
+/// A program saves: a new file takes the document's name.
+void save(const PracticeMachine& machine, const std::string& document, const std::string& contents)
 {
-    static constexpr const char* words[] = {"new", "gone", "changed"};
-    std::cout << "What it holds that the one before did not:\n";
-    timemachine::compareTrees(older.home, newer.home, [&](const timemachine::TreeDifference& difference) {
-        std::cout << "  " << plainName(difference.path, machine) << ": " << words[static_cast<int>(difference.kind)]
-                  << '\n';
-    });
+    machine.write(document + ".sb-1", contents);
+    machine.move(document + ".sb-1", document);
 }
 
 void show()
 {
-    PracticeMachine machine({.recordsEvents = true});
-    std::cout << "A practice machine in " << machine.home() << "\n(your own files are not touched)\n\n";
+    IndexedMachine machine;
+    std::cout << "A practice machine in " << machine.home() << "\n(your own files are not touched)\n";
     machine.addDisk("Backup disk");
-    const std::uint64_t begin = events::currentEventID();
     const Time now = Time::now();
+    const Time start = now - 20 * day;
 
     machine.write("Documents/letter.txt", "Dear Ada,");
+    machine.write("Documents/report.txt", "First draft");
     machine.write("Documents/budget.csv", "rent;900");
     machine.write("Pictures/holiday.jpg", std::string(300'000, 'x'));
-    const PracticeBackup first = machine.backUp({.at = now - 20 * 24 * hour});
-    tellBackup(first);
+    machine.write("Projects/boat/plan.txt", "planks");
+    const PracticeBackup first = machine.backUp({.at = start});
 
     machine.write("Documents/letter.txt", "Dear Ada, all is well.");
-    machine.move("Pictures/holiday.jpg", "Pictures/2024/beach.jpg");
+    machine.move("Pictures/holiday.jpg", "Pictures/beach.jpg");
+    machine.stopRecorder(); // what happens now comes from the history
+    save(machine, "Documents/report.txt", "Second draft");
     machine.remove("Documents/budget.csv");
-    std::cout << "\nWhat happened to the files since the start:\n";
-    tellEvents(machine, begin);
+    machine.startRecorder();
+    machine.write("Documents/Taxes/2024.txt", "later");
+    machine.move("Projects/boat", "Projects/ship");
+    const PracticeBackup second = machine.backUp({.at = start + hour});
+    machine.index();
+    std::cout << "\nWhat each backup holds that the one before it did not:\n";
+    tellChanges(machine, second);
 
-    const PracticeBackup second = machine.backUp({.at = now - 20 * 24 * hour + hour});
-    std::cout << '\n';
-    tellBackup(second);
-    tellDifferences(machine, first, second);
+    platform::events::service::dropForGood();
+    machine.write("Documents/lost.txt", "nobody saw this");
+    const PracticeBackup third = machine.backUp({.at = start + 2 * hour});
+    machine.checkpoint();
+    machine.index();
+    tellChanges(machine, third);
 
-    std::cout
-        << "\nFour days of hourly backups follow. These are left: the last day's hours, and one of each day before.\n";
-    machine.backUpHourly(96, now, [&](int index) { machine.write("Documents/diary.txt", concat("entry ", index)); });
+    std::cout << "\nFour days of hourly backups follow. These are left, with what changed since the one before:\n";
+    machine.backUpHourly(96, now, [&](int index) {
+        machine.write(concat("Documents/Diary/entry ", index, ".txt"), "Dear diary");
+        machine.index();
+    });
+    machine.index();
     for (const PracticeBackup& backup : machine.backups("Backup disk"))
-        std::cout << "  " << backup.name << '\n';
+        std::cout << "  " << backup.name << ": " << countOfChanges(machine.changeSet(backup)) << '\n';
     std::cout << "\nThe deleted budget is still in the backup of " << first.name << ": \""
               << first.read("Documents/budget.csv") << "\"\n";
 }
