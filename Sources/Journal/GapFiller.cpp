@@ -45,7 +45,8 @@ GapFiller::GapFiller(std::shared_ptr<RecorderContext> context, std::shared_ptr<J
 std::vector<EventRange> GapFiller::load(const std::optional<std::string>& storeUUID)
 {
     const auto saved = [&](std::string_view key) {
-        return JournalMeta::payload(context_->store->metaValue(key), storeUUID.value_or("")).value_or("");
+        const std::optional<std::string> value = JournalStore::metaValue(context_->store->lock(), key);
+        return JournalMeta::payload(value, storeUUID.value_or("")).value_or("");
     };
     const std::vector<EventRange> gaps = JournalMeta::ranges(saved("recorder_gaps"));
     GapList::StuckCounts stuck = GapList::stuckCounts(saved("recorder_stuck_gaps"));

@@ -23,7 +23,7 @@ public:
     GapFiller(std::shared_ptr<RecorderContext> context, std::shared_ptr<JournalStore> store,
         std::shared_ptr<SamplingScheduler> queue);
 
-    /// The gaps that the last run left in this event store.
+    /// The gaps that the last run left in this event store. Throws when they can't be read.
     std::vector<EventRange> load(const std::optional<std::string>& storeUUID);
     /// Starts the launch's list with these gaps, in the event store that was loaded, and says which it keeps.
     std::vector<EventRange> start(const std::vector<EventRange>& gaps);

@@ -123,24 +123,46 @@ void JournalRecorder::start(const std::function<std::optional<std::uint64_t>()>&
     gaps_->scheduleFill();
 }
 
+/// What the last run left in the journal's settings.
+struct JournalRecorder::LastRun {
+    std::optional<std::string> storeUUID;
+    std::vector<EventRange> gaps;
+    std::optional<std::uint64_t> openSegment; // where a segment began that it didn't close
+};
+
 void JournalRecorder::begin()
 {
     const std::uint64_t head = context_->source->currentEventID();
     if (head == 0)
         return noteStreamFailure("the event service can't be reached");
-    hasBegun_ = true;
     storeUUID_ = context_->source->storeUUID();
-    const std::optional<std::string> lastUUID = context_->store->metaValue("fsevents_store_uuid");
-    if (lastUUID && lastUUID != storeUUID_)
+    LastRun last;
+    try {
+        last = readLastRun();
+    } catch (const JournalStore::StoreError& error) { // gaps that aren't known would be forgotten by the next save
+        return noteStreamFailure(error.what());
+    }
+    hasBegun_ = true;
+    if (last.storeUUID && last.storeUUID != storeUUID_)
         context_->log(
-            PipelineLogLevel::notice, {"FSEvents store changed (", *lastUUID, " -> ", storeUUID_.value_or("none"),
+            PipelineLogLevel::notice, {"FSEvents store changed (", *last.storeUUID, " -> ", storeUUID_.value_or("none"),
                                           "): earlier event IDs are not comparable"});
     registerStore(head);
     if (closeOpenHoles(head) > 0)
         context_->log(PipelineLogLevel::notice,
             {"the last run didn't close a kernel-drop hole (crash?): it now ends at ", head, " and stays uncovered"});
-    listGaps(head);
+    listGaps(head, std::move(last));
     openSegment(head);
+}
+
+JournalRecorder::LastRun JournalRecorder::readLastRun()
+{
+    LastRun last{.gaps = gaps_->load(storeUUID_)};
+    const JournalStore::Guard journal = context_->store->lock();
+    last.storeUUID = JournalStore::metaValue(journal, "fsevents_store_uuid");
+    last.openSegment = JournalMeta::eventID(
+        JournalMeta::payload(JournalStore::metaValue(journal, openSegmentKey), storeUUID_.value_or("")));
+    return last;
 }
 
 void JournalRecorder::registerStore(std::uint64_t head)
@@ -170,14 +192,12 @@ std::int64_t JournalRecorder::closeOpenHoles(std::uint64_t head)
 }
 
 /// What happened since the last run and what that one left, as far as anybody needs it.
-void JournalRecorder::listGaps(std::uint64_t head)
+void JournalRecorder::listGaps(std::uint64_t head, LastRun last)
 {
     const std::uint64_t floor = startPoint_ && *startPoint_ <= head ? *startPoint_ : head;
-    std::vector<EventRange> missed = gaps_->load(storeUUID_);
-    const std::optional<std::uint64_t> openSegment =
-        JournalMeta::eventID(JournalMeta::payload(context_->store->metaValue(openSegmentKey), storeUUID_.value_or("")));
-    if (openSegment && *openSegment < head) {
-        missed.push_back({*openSegment, head});
+    std::vector<EventRange> missed = std::move(last.gaps);
+    if (last.openSegment && *last.openSegment < head) {
+        missed.push_back({*last.openSegment, head});
         context_->log(PipelineLogLevel::notice,
             {"the last run didn't close its recording (crash?): ", missed.back().description(), " is a gap"});
     }

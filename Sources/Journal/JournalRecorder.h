@@ -71,9 +71,11 @@ public:
 private:
     // All with the control lock held.
     void begin();
+    struct LastRun;
+    LastRun readLastRun();
     void registerStore(std::uint64_t head);
     std::int64_t closeOpenHoles(std::uint64_t head);
-    void listGaps(std::uint64_t head);
+    void listGaps(std::uint64_t head, LastRun last);
     void openSegment(std::uint64_t start);
     void writeMarker(const std::string& value);
     void noteStreamFailure(const std::string& error);
@@ -93,7 +95,7 @@ private:
 
     std::mutex controlLock_; // guards all below; the stream's handlers never take it
     bool isStarted_ = false;
-    bool hasBegun_ = false; // false after the start while the event service can't be reached
+    bool hasBegun_ = false; // false after the start while the event service or the journal can't be reached
     bool isStopped_ = false;
     std::optional<std::uint64_t> startPoint_;
     std::optional<std::string> storeUUID_; // the event store that is recorded

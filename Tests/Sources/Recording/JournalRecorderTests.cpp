@@ -282,6 +282,21 @@ TEST_F(JournalRecorderTest, WaitsForAnEventServiceThatCanNotBeReached)
     EXPECT_TRUE(covers(100, 101));
 }
 
+TEST_F(JournalRecorderTest, ForgetsNoGapsThatItCouldNotRead)
+{
+    const auto last = launch();
+    source_->change("/home/a");
+    last->stop(3);
+    journal_->setMetaValue("recorder_gaps", "A|10-20");
+    journal_->lock().database().execute("ALTER TABLE meta RENAME TO unreadable");
+    const auto recorder = launch(0);
+    EXPECT_THAT(recorder->status().streamError, testing::Optional(HasSubstr("no such table: meta")));
+    journal_->lock().database().execute("ALTER TABLE unreadable RENAME TO meta");
+    executor_.advance(5 * minute);
+    EXPECT_TRUE(recorder->status().recording);
+    EXPECT_TRUE(covers(10, 20));
+}
+
 TEST_F(JournalRecorderTest, StartsOverInANewEventStore)
 {
     const auto recorder = launch();
