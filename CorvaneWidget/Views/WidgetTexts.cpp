@@ -2,6 +2,7 @@
 
 #include "CorvaneWidget/Views/WidgetEnvironment.h"
 #include "Platform/Interface/Views.h"
+#include "Platform/Language/Wording.h"
 
 #include <cmath>
 
@@ -24,6 +25,32 @@ StyledText elapsedText(const std::string& text, const std::optional<WidgetElapse
            text.substr(marker + WidgetElapsed::marker.size());
 }
 
+namespace {
+
+/// A name at the start of a text, set apart: one in Arabic would otherwise turn round what follows it.
+std::string withNameApart(const WidgetText& text)
+{
+    constexpr const char* begin = "\u2068";
+    constexpr const char* end = "\u2069";
+    if (!text.name || !text.full.starts_with(*text.name))
+        return text.full;
+    return begin + *text.name + end + text.full.substr(text.name->size());
+}
+
+/// A duration's number and its unit stay on one line.
+StyledText withDurationsWhole(const StyledText& text)
+{
+    StyledText whole;
+    for (StyledText::Piece piece : text.pieces()) {
+        if (piece.live)
+            piece.live = [words = piece.live](double now) { return platform::nonBreaking(words(now)); };
+        whole += piece;
+    }
+    return whole;
+}
+
+} // namespace
+
 Element WidgetHeadline::body() const
 {
     return Text(content.headline) | font(size, content.attention ? Weight::bold : Weight::semibold) | lineSpacing(1) |
@@ -33,9 +60,9 @@ Element WidgetHeadline::body() const
 Element WidgetSubtitle::body() const
 {
     const auto words = [this](const std::string& part) {
-        return Text(elapsedText(part, elapsed, environment()[widgetFrozenNow])) | idealHeight();
+        return Text(withDurationsWhole(elapsedText(part, elapsed, environment()[widgetFrozenNow]))) | idealHeight();
     };
-    Element shown = words(text.full);
+    Element shown = words(withNameApart(text));
     if (text.name && text.detail) {
         const Frame wide{.minWidth = 0, .idealWidth = 0, .maxWidth = infinity, .alignment = Alignment::leading};
         shown = ViewThatFits(Axis::horizontal,

@@ -69,6 +69,17 @@ struct Widget {
     Shown shown;
 };
 
+/// The texts that are drawn, without the characters that only keep words together or apart.
+std::vector<std::string> plainTexts(Shown& shown)
+{
+    std::vector<std::string> texts = shown.texts();
+    for (std::string& text : texts)
+        for (const auto& [special, plain] : {std::pair("\u00A0", " "), {"\u2068", ""}, {"\u2069", ""}})
+            for (std::size_t at = text.find(special); at != std::string::npos; at = text.find(special))
+                text.replace(at, std::string_view(special).size(), plain);
+    return texts;
+}
+
 /// Whether anything is drawn in the room around the content.
 bool reachesIntoMargin(const WidgetContent& content, WidgetFamily family)
 {
@@ -100,41 +111,46 @@ TEST(WidgetLayout, SaysHowLongAgoAndKeepsCounting)
 {
     const WidgetContent content = sample("normal");
     Widget widget(content, WidgetFamily::systemSmall);
-    EXPECT_TRUE(widget.shown.hasText("Studio SSD · 12 min ago"));
+    EXPECT_THAT(plainTexts(widget.shown), Contains("Studio SSD · 12 min ago"));
     EXPECT_THAT(widget.shown.spoken(), HasSubstr("Backed up, Studio SSD · 12 min ago"));
     Environment later = widget.shown.environment();
     later.now = [] { return samples::now.seconds + 3600; };
     widget.shown.setEnvironment(later);
     widget.shown.tick();
-    EXPECT_TRUE(widget.shown.hasText("Studio SSD · 72 min ago"));
+    EXPECT_THAT(plainTexts(widget.shown), Contains("Studio SSD · 72 min ago"));
 
     later.set(widgetFrozenNow, std::optional(content.elapsed->since + 300));
     widget.shown.setEnvironment(later);
-    EXPECT_TRUE(widget.shown.hasText("Studio SSD · 5 min ago"));
+    EXPECT_THAT(plainTexts(widget.shown), Contains("Studio SSD · 5 min ago"));
 
     WidgetContent german = content;
     german.elapsed->locale = "de_DE";
-    EXPECT_TRUE(Widget(german, WidgetFamily::systemSmall).shown.hasText("Studio SSD · 12 Min. ago"));
+    const auto textsOf = [](const WidgetContent& other) {
+        Widget small(other, WidgetFamily::systemSmall);
+        return plainTexts(small.shown);
+    };
+    EXPECT_THAT(textsOf(german), Contains("Studio SSD · 12 Min. ago"));
     WidgetContent nowhere = content;
     nowhere.elapsed->locale = "xx_Nowhere";
-    EXPECT_TRUE(Widget(nowhere, WidgetFamily::systemSmall).shown.hasText("Studio SSD · 12 min ago"));
+    EXPECT_THAT(textsOf(nowhere), Contains("Studio SSD · 12 min ago"));
     WidgetContent timeless = content;
     timeless.elapsed.reset();
-    EXPECT_TRUE(Widget(timeless, WidgetFamily::systemSmall).shown.hasText("Studio SSD · \uFFFC ago"));
+    EXPECT_THAT(textsOf(timeless), Contains("Studio SSD · \uFFFC ago"));
 }
 
 TEST(WidgetLayout, NamesOfDisksArePlainTextAndFit)
 {
-    const std::string names[] = {"<b>x</b> &amp; %@", std::string(300, 'w'), "نسخة احتياطية للاستوديو", "a\nb"};
+    const std::vector<std::string> names = samples::hardNames();
     for (const std::string& name : names) {
         const WidgetContent content = samples::onDiskNamed(name);
         for (const WidgetFamily family : families)
             EXPECT_FALSE(reachesIntoMargin(content, family)) << name << ", size " << static_cast<int>(family);
     }
     Widget plain(samples::onDiskNamed(names[0]), WidgetFamily::systemMedium);
-    EXPECT_TRUE(plain.shown.hasText(names[0] + " · 12 min ago"));
+    EXPECT_THAT(plainTexts(plain.shown), Contains(names[0] + " · 12 min ago"));
     Widget tooLong(samples::onDiskNamed(names[1]), WidgetFamily::systemLarge);
-    EXPECT_THAT(tooLong.shown.texts(), AllOf(Contains(names[1]), Contains("12 min ago"))) << "the rest stays readable";
+    EXPECT_THAT(plainTexts(tooLong.shown), AllOf(Contains(names[1]), Contains("12 min ago")))
+        << "the rest stays readable";
 }
 
 TEST(WidgetLayout, LeavesOutWhatDoesNotFit)

@@ -60,4 +60,8 @@ TEST(WidgetPictures, AreDrawn)
             for (const auto& [name, look] : looks)
                 Shown(desktop(sample.content, look), {}, environment)
                     .save(platform::concat(folder, "/", sample.name, "-", language, "-", name, ".png"));
+    int number = 0;
+    for (const std::string& disk : samples::hardNames())
+        Shown(desktop(samples::onDiskNamed(disk), looks[0].second), {}, environment)
+            .save(platform::concat(folder, "/disk-", ++number, ".png"));
 }

@@ -172,6 +172,11 @@ std::vector<Sample> contents(const std::string& language)
         {"first", first(own)}, {"unreadable", unreadable(own)}, {"not-running", notRunning}, {"stale", stale}};
 }
 
+std::vector<std::string> hardNames()
+{
+    return {"<b>x</b> &amp; %@", std::string(300, 'w'), "نسخة احتياطية للاستوديو", "a\nb", "\xff\xfe"};
+}
+
 corvane::WidgetContent onDiskNamed(const std::string& disk) { return normal(words("en"), disk); }
 
 } // namespace samples

@@ -15,6 +15,8 @@ struct Sample {
 /// What the application writes in typical and in hard cases, in English, German or Spanish.
 std::vector<Sample> contents(const std::string& language);
 
+/// Names that disks may have although nobody wishes for them.
+std::vector<std::string> hardNames();
 /// A normal day with a backup disk of this name.
 corvane::WidgetContent onDiskNamed(const std::string& disk);
 
