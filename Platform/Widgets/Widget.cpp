@@ -4,7 +4,9 @@
 #include "Platform/Interface/Events.h"
 #include "Platform/Interface/Node.h"
 #include "Platform/Interface/Painting.h"
+#include "Platform/Interface/Scene.h"
 #include "Platform/Interface/Sizing.h"
+#include "Platform/Interface/ViewNode.h"
 
 #include <QImage>
 #include <QPainter>
@@ -89,7 +91,11 @@ Size widgetSize(WidgetFamily family)
 
 Element WidgetURL::body() const
 {
-    return content | onTap([this, open = environment().openURL] { open(url); });
+    const auto tap = [this, open = environment().openURL, host = BuildingNode::current()->scene().host()] {
+        if (!open(url) && host)
+            host->openURL(url);
+    };
+    return content | onTap(tap);
 }
 
 Modifier widgetURL(std::string url)

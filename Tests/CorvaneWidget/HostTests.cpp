@@ -1,7 +1,11 @@
+#include "CorvaneWidget/Timeline/QuillmereWidget.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Process.h"
+#include "Platform/Interface/Shown.h"
+#include "Platform/Interface/Toolkit.h"
 #include "Platform/Threads/MainLoop.h"
 #include "Platform/Widgets/HostedWidget.h"
+#include "Platform/Widgets/WidgetFrame.h"
 #include "Tests/CorvaneWidget/Samples.h"
 #include "Tests/Support/TestFolder.h"
 #include "WidgetModel/WidgetShared.h"
@@ -86,6 +90,26 @@ TEST_F(WidgetHost, StartsTheProgramAgain)
     write({{0, "second"}});
     MainLoop::shared().post([&] { widget->reload(); });
     EXPECT_EQ(shownAfter("first"), "second");
+}
+
+TEST_F(WidgetHost, LinksOfAPictureCanBeClicked)
+{
+    needToolkit();
+    const WidgetContent content = samples::contents("en").front().content;
+    const WidgetLook look{.family = WidgetFamily::systemMedium, .now = samples::now};
+    std::string opened;
+    Environment environment;
+    environment.openURL = [&](const std::string& url) {
+        opened = url;
+        return true;
+    };
+    Shown frame(WidgetFrame{drawWidget(WidgetEntryView{{samples::now, content}}, look), look.mode}, {}, environment);
+    frame.press(content.lines[0].text);
+    EXPECT_EQ(opened, "quillmere://open/not-backed-up-yet");
+    frame.click(frame.frameOf(content.lines[1].text).center());
+    EXPECT_EQ(opened, "quillmere://open/last-copy-at-risk");
+    frame.click({5, 100});
+    EXPECT_EQ(opened, "quillmere://open/glance");
 }
 
 TEST_F(WidgetHost, DrawsPicturesWithoutADisplay)

@@ -5,9 +5,9 @@
 #include "Platform/Interface/SceneWidget.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/WindowList.h"
-#include "Platform/Machine/widgethost/WidgetFrame.h"
 #include "Platform/Services/WidgetCenter.h"
 #include "Platform/Widgets/HostedWidget.h"
+#include "Platform/Widgets/WidgetFrame.h"
 
 #include <QGuiApplication>
 #include <QPainter>

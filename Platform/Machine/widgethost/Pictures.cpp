@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Shown.h"
-#include "Platform/Machine/widgethost/WidgetFrame.h"
+#include "Platform/Widgets/WidgetFrame.h"
 #include "Platform/Widgets/WidgetProgram.h"
 
 namespace widgethost {
