@@ -60,6 +60,16 @@ struct BackupObservation {
             signature = version;
     }
 
+    bool isReadAtPath() const { return readPath == path; }
+
+    /// Whether both backups are known to hold the same there: nothing, or one version.
+    bool matches(const BackupObservation& other) const
+    {
+        if (state != other.state || state == State::notComparable)
+            return false;
+        return state == State::absent || (signature && signature == other.signature);
+    }
+
     friend bool operator==(const BackupObservation&, const BackupObservation&) = default;
 };
 
