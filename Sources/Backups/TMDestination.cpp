@@ -1,6 +1,7 @@
 #include "Sources/Backups/TMDestination.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/UILanguage.h"
 
 #include <cctype>
 
@@ -58,6 +59,14 @@ std::optional<std::string> TMDestination::displayName() const
                                 (*volumeName == *diskImageVolumeName ||
                                     isNumber(std::string_view(*volumeName).substr(diskImageVolumeName->size())));
     return isNamedLikeAll ? networkShareName() : volumeName;
+}
+
+std::string TMDestination::nameInSentence() const
+{
+    if (const std::optional<std::string> name = displayName())
+        return *name;
+    // tr: The backup destination when its name isn't known, inside a sentence.
+    return UILanguage::engineString("the backup disk");
 }
 
 std::optional<std::string> TMDestination::networkShareName() const

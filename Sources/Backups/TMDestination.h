@@ -31,6 +31,7 @@ struct TMDestination {
     /// How texts speak of it: by its disk, or by its share where the disk image there only has the name that all of
     /// them get. Nothing where there is no such name.
     std::optional<std::string> displayName() const;
+    std::string nameInSentence() const; // "the backup disk" where there is none
     std::optional<std::string> networkShareName() const;
 
     friend bool operator==(const TMDestination&, const TMDestination&) = default;

@@ -1,0 +1,129 @@
+#include "Sources/Health/BackupLog.h"
+
+#include "Sources/Health/BackupLogTimes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace corvane {
+
+using platform::Calendar;
+using platform::Time;
+
+namespace {
+
+constexpr double day = 86400;
+constexpr int keptDays = 14;
+/// Time Machine lists no more attempts than these: earlier ones may have dropped out.
+constexpr std::size_t fullAttemptList = 10;
+
+/// From when on the attempts that Time Machine lists are all that there were.
+Time knownSince(const std::vector<TMDestination>& destinations, Time now)
+{
+    Time since = now - day;
+    for (const TMDestination& destination : destinations) {
+        const std::vector<Time>& attempts = destination.attemptDates;
+        if (attempts.size() >= fullAttemptList)
+            since = std::max(since, *std::min_element(attempts.begin(), attempts.end()));
+    }
+    return std::min(since, now);
+}
+
+void cover(std::vector<BackupLog::Span>& covered, Time since, Time now)
+{
+    if (!covered.empty() && covered.back().to >= since)
+        covered.back().to = std::max(covered.back().to, now);
+    else if (covered.empty() || now > covered.back().to)
+        covered.push_back({since, now});
+}
+
+template <class Item, class Test>
+void removeIf(std::vector<Item>& items, const Test& isOld)
+{
+    items.erase(std::remove_if(items.begin(), items.end(), isOld), items.end());
+}
+
+void prune(BackupLog& log, Time now, const Calendar& calendar)
+{
+    const Time keepFrom = backuplog::startOfDay(now, 1 - keptDays, calendar);
+    const auto isOld = [&](Time time) { return time < keepFrom; };
+    for (auto entry = log.destinations.begin(); entry != log.destinations.end();) {
+        BackupLog::Destination& destination = entry->second;
+        removeIf(destination.backups, isOld);
+        removeIf(destination.attempts, isOld);
+        const bool isEmpty = destination.backups.empty() && destination.attempts.empty();
+        entry = isEmpty ? log.destinations.erase(entry) : std::next(entry);
+    }
+    removeIf(log.stalls, [&](const BackupLog::Stall& stall) { return isOld(stall.seen); });
+    removeIf(log.covered, [&](const BackupLog::Span& span) { return isOld(span.to); });
+    if (!log.covered.empty())
+        log.covered.front().from = std::max(log.covered.front().from, keepFrom);
+}
+
+} // namespace
+
+double backuplog::milliseconds(Time time) { return std::round(time.seconds * 1000); }
+
+std::vector<Time> backuplog::merged(std::vector<Time> times, const std::vector<Time>& more)
+{
+    times.insert(times.end(), more.begin(), more.end());
+    std::set<double> seen;
+    removeIf(times, [&](Time time) { return !seen.insert(milliseconds(time)).second; });
+    std::sort(times.begin(), times.end());
+    return times;
+}
+
+Time backuplog::startOfDay(Time time, int offset, const Calendar& calendar)
+{
+    const Time today = calendar.startOfDay(time);
+    // Where the clocks change at midnight, a day may begin at another time than its neighbour.
+    const std::optional<Time> other = calendar.adding(offset, Calendar::Unit::day, today);
+    return other ? calendar.startOfDay(*other) : today;
+}
+
+bool BackupLog::record(const std::optional<std::vector<TMDestination>>& checked, const std::optional<TMStatus>& status,
+    const std::optional<BackupStall>& stall, Time now, const Calendar& calendar)
+{
+    if (!checked)
+        return false;
+    const BackupLog before = *this;
+    const Time since = knownSince(*checked, now);
+    cover(covered, since, now);
+    for (const TMDestination& destination : *checked) {
+        std::vector<Time> attempts = destination.attemptDates;
+        removeIf(attempts, [&](Time attempt) { return attempt < since || attempt > now; });
+        Destination& entry = destinations[destination.id];
+        entry.backups = backuplog::merged(std::move(entry.backups), destination.backupDates);
+        entry.attempts = backuplog::merged(std::move(entry.attempts), attempts);
+    }
+    if (stall && status && status->running) {
+        const StallKey key = stallDestination(*stall, *checked, status);
+        if (!hasStall(key))
+            stalls.push_back({key, now});
+    }
+    prune(*this, now, calendar);
+    return *this != before;
+}
+
+BackupLog::StallKey BackupLog::stallDestination(
+    const BackupStall& stall, const std::vector<TMDestination>& destinations, const std::optional<TMStatus>& status)
+{
+    const std::optional<std::string> id = stall.destinationID || !status ? stall.destinationID : status->destinationID;
+    const auto stalled = std::find_if(destinations.begin(), destinations.end(),
+        [&](const TMDestination& destination) { return destination.id == id; });
+    std::optional<Time> after = stalled == destinations.end() ? std::nullopt : stalled->latestBackupDate();
+    if (!after && destinations.size() == 1)
+        after = destinations.front().latestBackupDate();
+    return {id, after.value_or(stall.since)};
+}
+
+bool BackupLog::hasStall(const StallKey& key) const
+{
+    return std::any_of(stalls.begin(), stalls.end(), [&](const Stall& stall) {
+        return stall.key.destinationID == key.destinationID &&
+               backuplog::milliseconds(stall.key.after) == backuplog::milliseconds(key.after);
+    });
+}
+
+} // namespace corvane
