@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+
+#include <cstdint>
+
+namespace corvane {
+
+/// What is not backed up yet, summed up.
+struct GlancePending {
+    std::int64_t documents = 0; // outside of software projects
+    std::int64_t projects = 0;  // folders with such documents, each counted once
+    bool isEstimated = false;
+    bool mayBeIncomplete = false;
+
+    friend bool operator==(const GlancePending&, const GlancePending&) = default;
+};
+
+struct PendingSummary {
+    platform::Time backup; // the newest one, from which the changes are counted
+    GlancePending pending;
+
+    friend bool operator==(const PendingSummary&, const PendingSummary&) = default;
+};
+
+} // namespace corvane
