@@ -34,6 +34,7 @@ public:
 
 private:
     void add(const platform::Private& value) { pieces_.push_back({value.text, true}); }
+    void add(const LogText& text) { pieces_.insert(pieces_.end(), text.pieces_.begin(), text.pieces_.end()); }
     template <class Piece>
     void add(const Piece& piece)
     {

@@ -4,6 +4,7 @@
 #include "Sources/Index/ChangeIndexWriting.h"
 #include "Sources/Index/SetRows.h"
 #include "Sources/Index/SetWriter.h"
+#include "Sources/Indexer/SetNotes.h"
 
 #include <algorithm>
 #include <sqlite3.h>
@@ -12,13 +13,6 @@ namespace corvane {
 
 using platform::concat;
 using platform::Query;
-
-namespace {
-
-/// The note of a pending set whose entries are still being saved; nothing else has it.
-constexpr const char* savingNote = "backup scan being saved";
-
-} // namespace
 
 // MARK: Reading
 
@@ -176,7 +170,7 @@ std::optional<std::int64_t> ChangeIndexStore::saveScanSet(const ChangeSetRecord&
         SetWriter(database_, tree_).remove(record.scope, record.newerKey);
         ChangeSetRecord pending = record;
         pending.status = ChangeSetRecord::Status::pending;
-        pending.note = savingNote;
+        pending.note = SetNotes::beingSaved;
         pending.entryCount = 0;
         id = SetRows::insert(database_, pending);
     }
@@ -192,7 +186,7 @@ void ChangeIndexStore::appendEntries(const std::vector<ChangeEntry>& entries, st
     // The ID of a replaced set may have been given out again.
     const bool isBeingSaved =
         database_.query("SELECT 1 FROM change_sets WHERE id = ?1 AND status = 'pending' AND note = ?2")
-            .with(setID, savingNote)
+            .with(setID, SetNotes::beingSaved)
             .step();
     if (!isBeingSaved)
         throw StoreError(SQLITE_CONSTRAINT, concat("change set ", setID, " is not being saved any more"));
@@ -207,7 +201,8 @@ bool ChangeIndexStore::finishScanSet(std::int64_t setID, const ChangeSetRecord& 
         .query("UPDATE change_sets SET status = ?2, note = ?3, rescan = ?4, built_at = ?5, "
                "entry_count = (SELECT count(*) FROM change_entries WHERE set_id = ?1) "
                "WHERE id = ?1 AND status = 'pending' AND note = ?6")
-        .with(setID, caseName(record.status), record.note, caseName(record.rescan), record.builtAt, savingNote)
+        .with(
+            setID, caseName(record.status), record.note, caseName(record.rescan), record.builtAt, SetNotes::beingSaved)
         .run();
     const bool isFinished = database_.changes() > 0;
     writing.commit();

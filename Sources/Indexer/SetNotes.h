@@ -17,5 +17,7 @@ inline constexpr std::string_view givenUpWhenPruned =
 inline constexpr std::string_view keptEstimated =
     "journal pruned: kept with estimated boundaries, can't be rebuilt if exact ones are read later";
 inline constexpr std::string_view noCompareRunner = "no compare runner";
+/// Of a pending set whose entries are still being saved; nothing else has it.
+inline constexpr std::string_view beingSaved = "backup scan being saved";
 
 } // namespace corvane::SetNotes
