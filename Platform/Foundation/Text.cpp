@@ -58,6 +58,22 @@ bool parseWhole(std::string_view text, Number& number)
     return true;
 }
 
+using Normalizer = const icu::Normalizer2*(UErrorCode&);
+
+std::string normalized(std::string_view text, Normalizer& form)
+{
+    if (isASCII(text))
+        return std::string(text);
+    const std::string repaired = repairedUTF8(text);
+    UErrorCode error = U_ZERO_ERROR;
+    const icu::Normalizer2* normalizer = form(error);
+    std::string result;
+    icu::StringByteSink<std::string> sink(&result);
+    if (U_SUCCESS(error))
+        normalizer->normalizeUTF8(0, piece(repaired), sink, nullptr, error);
+    return U_SUCCESS(error) ? result : repaired;
+}
+
 } // namespace
 
 std::string shortestDecimal(double value)
@@ -163,19 +179,9 @@ std::string repairedUTF8(std::string_view bytes)
 
 bool isValidUTF8(std::string_view bytes) { return validLength(bytes) == bytes.size(); }
 
-std::string composed(std::string_view text)
-{
-    if (isASCII(text))
-        return std::string(text);
-    const std::string repaired = repairedUTF8(text);
-    UErrorCode error = U_ZERO_ERROR;
-    const icu::Normalizer2* normalizer = icu::Normalizer2::getNFCInstance(error);
-    std::string result;
-    icu::StringByteSink<std::string> sink(&result);
-    if (U_SUCCESS(error))
-        normalizer->normalizeUTF8(0, piece(repaired), sink, nullptr, error);
-    return U_SUCCESS(error) ? result : repaired;
-}
+std::string composed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFCInstance); }
+
+std::string decomposed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFDInstance); }
 
 std::string newUUID()
 {

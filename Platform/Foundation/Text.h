@@ -56,6 +56,8 @@ bool isValidUTF8(std::string_view bytes);
 
 /// The canonical composed form (NFC), for texts that people typed. Invalid bytes are repaired first.
 std::string composed(std::string_view text);
+/// The canonical decomposed form (NFD), in which some systems keep names.
+std::string decomposed(std::string_view text);
 
 /// A new random UUID: 36 characters, upper-case hexadecimal with hyphens.
 std::string newUUID();

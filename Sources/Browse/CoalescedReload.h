@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <utility>
+
+namespace corvane {
+
+/// Keeps a slow reload from running twice at a time: one request runs, and of those that come meanwhile the newest
+/// waits. The owner starts what `request` and `finish` return, and calls `finish` when that has ended.
+template <class Request>
+class CoalescedReload {
+public:
+    const std::optional<Request>& running() const { return running_; }
+    const std::optional<Request>& queued() const { return queued_; }
+
+    std::optional<Request> request(Request request)
+    {
+        if (running_) {
+            queued_ = std::move(request);
+            return std::nullopt;
+        }
+        running_ = std::move(request);
+        return running_;
+    }
+
+    std::optional<Request> finish()
+    {
+        running_ = std::exchange(queued_, std::nullopt);
+        return running_;
+    }
+
+    friend bool operator==(const CoalescedReload&, const CoalescedReload&) = default;
+
+private:
+    std::optional<Request> running_;
+    std::optional<Request> queued_;
+};
+
+} // namespace corvane
