@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/NameOrder.h"
+#include "Sources/Browse/FolderChains.h"
 
 #include <algorithm>
 #include <iterator>
@@ -19,13 +20,6 @@ using platform::paths::isInside;
 
 using ChangePointers = std::vector<const BrowseChange*>;
 using FolderNames = std::unordered_set<std::string_view>;
-
-/// Text that lives as long as `path`.
-std::string_view parentFolder(std::string_view path)
-{
-    const std::size_t slash = path.rfind('/');
-    return slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
-}
 
 ChangePointers pointers(const std::vector<BrowseChange>& changes)
 {
@@ -54,25 +48,9 @@ std::string_view openPackage(const BrowseChange& change, const FolderNames& pack
                                                                 : std::string_view();
 }
 
-/// The folders between `base` and the change, the one right below `base` first; a folder counts among its own.
-std::vector<std::string_view> folderChain(const BrowseChange& change, std::string_view base)
-{
-    const std::string_view path = change.path;
-    const std::string_view last = change.isFolder ? path : parentFolder(path);
-    std::vector<std::string_view> chain;
-    if (last == base || last == "/" || !isInside(last, base))
-        return chain;
-    std::size_t end = base == "/" ? 0 : base.size();
-    while (end < last.size()) {
-        end = std::min(last.find('/', end + 1), last.size());
-        chain.push_back(last.substr(0, end));
-    }
-    return chain;
-}
-
 struct Placing {
-    std::vector<std::string_view> chain;
-    std::string_view folder; // whose row stands for the change; empty where it stands for itself
+    std::vector<std::string_view> chain; // the folders around the change; a folder counts among its own
+    std::string_view folder;             // whose row stands for the change; empty where it stands for itself
 };
 
 /// Changes below one folder, each with the folder under whose row it goes.
@@ -83,8 +61,13 @@ std::vector<Placing> placings(const ChangePointers& changes, const FolderNames& 
     placings.reserve(changes.size());
     std::unordered_map<std::string_view, std::int64_t> counts;
     for (const BrowseChange* change : changes) {
-        const bool isBelowHome = change->path != home && isInside(change->path, home);
-        placings.push_back({folderChain(*change, folder ? *folder : isBelowHome ? home : "/"), {}});
+        std::string_view base = "/";
+        if (folder)
+            base = *folder;
+        else if (change->path != home && isInside(change->path, home))
+            base = home;
+        const std::string_view last = change->isFolder ? change->path : parentFolder(change->path);
+        placings.push_back({foldersBelow(base, last), {}});
         for (const std::string_view around : placings.back().chain)
             ++counts[around];
     }
