@@ -73,14 +73,14 @@ std::string firstTakesLong(const Name& name, const std::string& agoFirstAttempt)
 std::string attemptsFailed(std::int64_t attempts, const Name& name, const std::string& ago)
 {
     if (name)
-        // tr: Notification text when several backup attempts in a row didn't finish though the last backup is recent.
-        // %1$lld is how many (3 or more), %2$@ the backup disk's name, such as “Studio NAS”, %3$@ how long ago the last
-        // backup was, such as “5 hours ago”.
         return engineString(
+            // tr: Notification text when several backup attempts in a row didn't finish though the last backup is
+            // recent. %1$lld is how many (3 or more), %2$@ the backup disk's name, such as “Studio NAS”, %3$@ how long
+            // ago the last backup was, such as “5 hours ago”.
             {"The last %lld backup attempts to %@ didn’t finish. Last backup %@.", attempts, *name, ago});
-    // tr: Notification text when several backup attempts in a row didn't finish (the backup disk's name isn't known).
-    // %1$lld is how many (3 or more), %2$@ how long ago the last backup was, such as “5 hours ago”.
     return engineString(
+        // tr: Notification text when several backup attempts in a row didn't finish (the backup disk's name isn't
+        // known). %1$lld is how many (3 or more), %2$@ how long ago the last backup was, such as “5 hours ago”.
         {"The last %lld backup attempts to the backup disk didn’t finish. Last backup %@.", attempts, ago});
 }
 

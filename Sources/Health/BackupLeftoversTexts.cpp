@@ -19,9 +19,9 @@ std::string Report::line(const TimeText& day) const
         // tr: Backup Health: one folder an old Time Machine backup left on the backup disk that Time Machine can't
         // delete. %@: its day, such as “2 Sep”.
         return engineString({"1 leftover from an old backup is stuck (from %@)", oldest});
-    // tr: Backup Health: folders old Time Machine backups left on the backup disk that Time Machine can't delete.
-    // %1$lld: how many (2 or more); %2$@ and %3$@: the oldest and newest one's day, such as “24 Jan” and “2 Sep”.
     return engineString(
+        // tr: Backup Health: folders old Time Machine backups left on the backup disk that Time Machine can't delete.
+        // %1$lld: how many (2 or more); %2$@ and %3$@: the oldest and newest one's day, such as “24 Jan” and “2 Sep”.
         {"%lld leftovers from old backups are stuck (%@ – %@)", folders.size(), oldest, day(folders.back().date)});
 }
 

@@ -47,6 +47,21 @@ std::string countText(std::int64_t count, const BackupSpan::Destination& destina
     return engineString({counted("%lld backup on the backup disk", "%lld backups on the backup disk"), count});
 }
 
+std::string backTo(const std::string& day, std::int64_t days)
+{
+    // tr: At a Glance's line under the week strip, after “43 backups · ”: how far back the backups go. %1$@: the oldest
+    // backup's day, such as “3 Sep”; %2$lld: how many calendar days ago that is.
+    return engineString({counted("back to %@ (%lld day)", "back to %@ (%lld days)"), day, days});
+}
+
+std::string since(const std::string& moment)
+{
+    // tr: Time span inside “Changes made %@: …” (Backup Health), still going on. Also At a Glance's line under the week
+    // strip, after “1 backup · ”, when the oldest backup is from today. %@ is a day and time inside a sentence, such as
+    // “today, 21:40”.
+    return engineString({"since %@", moment});
+}
+
 std::string oldestIsFrom(const std::string& date, const std::optional<BackupSpan::Destination>& destination)
 {
     if (!destination)
@@ -70,9 +85,9 @@ std::string BackupSpan::goesBackText(Time now, const platform::Calendar& calenda
     if (days < 1)
         // tr: Backup Health: how far back the backups go, when the oldest one is from today.
         return engineString("The oldest backup is from today");
-    // tr: Backup Health: how far back the backups go. %1$@ is the oldest backup's day, such as “3 Sep”; %2$lld how many
-    // days ago that is.
     return engineString(
+        // tr: Backup Health: how far back the backups go. %1$@ is the oldest backup's day, such as “3 Sep”; %2$lld how
+        // many days ago that is.
         {counted("Backups go back to %@ (%lld day)", "Backups go back to %@ (%lld days)"), day(oldest), days});
 }
 
@@ -86,17 +101,8 @@ BackupSpan::GlanceLine BackupSpan::glanceLine(Time now, const platform::Calendar
     if (destination)
         line.unnamedCount = withoutBreaks(countText(count));
 
-    if (const std::int64_t days = daysSinceOldest(now, calendar); days > 0)
-        // tr: At a Glance's line under the week strip, after “43 backups · ”: how far back the backups go. %1$@: the
-        // oldest backup's day, such as “3 Sep”; %2$lld: how many calendar days ago that is.
-        line.parts.push_back(withoutBreaks(
-            engineString({counted("back to %@ (%lld day)", "back to %@ (%lld days)"), texts.day(date), days})));
-    else
-        // tr: Time span inside “Changes made %@: …” (Backup Health), still going on. Also At a Glance's line under the
-        // week strip, after “1 backup · ”, when the oldest backup is from today. %@ is a day and time inside a
-        // sentence, such as “today, 21:40”.
-        line.parts.push_back(withoutBreaks(engineString({"since %@", texts.moment(date)})));
-
+    const std::int64_t days = daysSinceOldest(now, calendar);
+    line.parts.push_back(withoutBreaks(days > 0 ? backTo(texts.day(date), days) : since(texts.moment(date))));
     if (jump) {
         // tr: At a Glance's line under the week strip, its last part after “ · ”, while Backup Health warns that more
         // of the oldest backups were deleted at once than usual. Lower-case, quiet.
@@ -144,17 +150,17 @@ std::string BackupSpan::Jump::noticedText(const TimeText& moment) const
 
 std::string BackupSpan::Move::earlierText(const TimeText& moment, const TimeText& day) const
 {
-    // tr: Backup Health, under “Backups go back to …”: the oldest backup moved by more than a week while Quillmere
-    // couldn't watch (not a warning). %1$@: the earlier oldest backup's day, such as “20 Aug”; %2$@: when Quillmere
-    // noticed the change (not when it happened), a day and time inside a sentence, such as “today, 09:22”.
     return engineString(
+        // tr: Backup Health, under “Backups go back to …”: the oldest backup moved by more than a week while Quillmere
+        // couldn't watch (not a warning). %1$@: the earlier oldest backup's day, such as “20 Aug”; %2$@: when Quillmere
+        // noticed the change (not when it happened), a day and time inside a sentence, such as “today, 09:22”.
         {"Earlier they went back to %@ · change noticed %@", day(previous.value_or(oldest)), moment(observedAt)});
 }
 
 std::string BackupSpan::deletedHelp()
 {
-    // tr: Help on Backup Health's warning that old backups were deleted.
     return engineString(
+        // tr: Help on Backup Health's warning that old backups were deleted.
         "Time Machine deletes its oldest backups when the backup disk is full; backups deleted by hand, "
         "or a backup started over, show the same way.");
 }
