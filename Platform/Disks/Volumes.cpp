@@ -232,7 +232,7 @@ void updateBackupMounts(const std::string& volumeUUID)
 DiskRegistry refresh()
 {
     const auto isOutdated = [](const Disk& disk) {
-        return disk.shelf.empty() && disk.isAttached() != (identityOf(disk.point) == disk.volumeUUID);
+        return disk.isAttached() != (identityOf(disk.point) == disk.volumeUUID);
     };
     DiskRegistry registry = DiskRegistry::read();
     if (std::none_of(registry.disks.begin(), registry.disks.end(), isOutdated))

@@ -33,8 +33,8 @@ void destroy(const std::string& volumeUUID);
 /// now.
 void updateBackupMounts(const std::string& volumeUUID);
 
-/// Adopted folders come and go without asking: gives them devices or takes these away, as the folders are there now.
-/// Answers the registry with all that.
+/// Adopted folders come and go without asking, and a crash may have come between a disk's files and the registry: gives
+/// disks devices or takes these away, as their files are there now. Answers the registry with all that.
 DiskRegistry refresh();
 
 /// What the names of Time Machine's snapshots begin with; the folders that hold them go without it.

@@ -40,4 +40,23 @@ TEST(AdoptedFolder, IsMountedAsLongAsItIsThere)
     EXPECT_NE(disks::device(device)->entryID, entry) << "it is another attachment";
 }
 
+TEST(Disk, IsWhereItsFilesAreAfterACrash)
+{
+    PracticeMachine machine;
+    machine.write("a", "a");
+    const std::string nas = machine.addServer("nas");
+    const disks::Disk disk = *timemachine::diskOf(machine.destination(nas));
+    files::createFolders(paths::parent(disk.point));
+    files::move(disk.shelf, disk.point); // attaching it got no further
+    EXPECT_TRUE(disks::fileSystemOf(disk.point)->source.ends_with("s1"));
+    machine.backUp({.to = nas});
+
+    machine.attach("nas");
+    EXPECT_EQ(machine.backups("nas").size(), 1u);
+    files::move(disk.point, disk.shelf); // nor did detaching it
+    machine.backUp({.to = nas});
+    machine.attach("nas");
+    EXPECT_EQ(machine.backups("nas").size(), 2u);
+}
+
 } // namespace
