@@ -40,7 +40,15 @@ namespace {
     throw SystemError(number, concat("cannot ", action, " ", path));
 }
 
-std::int64_t nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
+/// File systems keep times of more than 64 bits of nanoseconds: those count as the last, or first, that has a number.
+std::int64_t nanoseconds(const timespec& time)
+{
+    std::int64_t count = 0;
+    if (__builtin_mul_overflow(time.tv_sec, 1'000'000'000, &count) ||
+        __builtin_add_overflow(count, time.tv_nsec, &count))
+        return time.tv_sec > 0 ? INT64_MAX : INT64_MIN;
+    return count;
+}
 
 FileInfo::Kind kind(mode_t mode)
 {
@@ -130,10 +138,12 @@ void syncFolder(const std::string& path)
 
 } // namespace
 
-std::optional<FileInfo> info(const std::string& path, int* error)
+std::optional<FileInfo> info(const std::string& path, int* error) { return info(AT_FDCWD, path.c_str(), error); }
+
+std::optional<FileInfo> info(int folder, const char* name, int* error)
 {
     struct stat status;
-    if (::lstat(path.c_str(), &status) != 0) {
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
         if (error)
             *error = errno;
         return std::nullopt;

@@ -53,6 +53,8 @@ namespace files {
 
 /// Nothing where the item cannot be read; `error` then holds the error number (ENOENT and ENOTDIR: there is none).
 std::optional<FileInfo> info(const std::string& path, int* error = nullptr);
+/// The same for the item `name` of an open folder.
+std::optional<FileInfo> info(int folder, const char* name, int* error = nullptr);
 /// Follows links.
 bool exists(const std::string& path);
 bool isFolder(const std::string& path);

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Platform/Threads/Thread.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace corvane {
+
+/// Work that may hang, done by one thread at a time. Callers wait as long as they like to; what overruns goes on, and
+/// its answer is for everybody who waits for it or comes while it runs.
+template <class Input, class Output>
+class BoundedWork {
+public:
+    using Work = std::function<Output(const Input&)>;
+
+    BoundedWork(std::string threadName, Work work)
+        : threadName_(std::move(threadName)), work_(std::move(work)), state_(std::make_shared<State>())
+    {}
+
+    /// The answer of the work that runs, or is begun with this input; nothing where it takes longer than `timeLimit`
+    /// (seconds) or throws.
+    std::optional<Output> run(const Input& input, double timeLimit)
+    {
+        const auto deadline = std::chrono::steady_clock::now() +
+                              std::chrono::duration_cast<std::chrono::steady_clock::duration>(
+                                  std::chrono::duration<double>(std::clamp(timeLimit, 0.0, longestWait)));
+        std::unique_lock guard(state_->lock);
+        if (state_->finished == state_->started)
+            begin(input);
+        const std::int64_t wanted = state_->started;
+        state_->ended.wait_until(guard, deadline, [&] { return state_->finished >= wanted; });
+        return state_->finished >= wanted ? state_->output : std::nullopt;
+    }
+
+private:
+    static constexpr double longestWait = 1e8;
+
+    struct State {
+        std::mutex lock;
+        std::condition_variable ended;
+        std::int64_t started = 0;
+        std::int64_t finished = 0;    // the same while nothing runs, else one less
+        std::optional<Output> output; // of the last run that finished
+    };
+
+    /// The caller holds the lock, so that the thread can't end before it is counted.
+    void begin(const Input& input)
+    {
+        const auto job = [work = work_, input, number = state_->started + 1, owner = std::weak_ptr(state_)] {
+            std::optional<Output> output;
+            try {
+                output = work(input);
+            } catch (...) {
+                // Nobody is there to hear of it; those who wait get no answer.
+            }
+            if (const std::shared_ptr<State> state = owner.lock()) {
+                const std::lock_guard guard(state->lock);
+                state->output = std::move(output);
+                state->finished = number;
+                state->ended.notify_all();
+            }
+        };
+        platform::startThread(threadName_, platform::Quality::userInitiated, job).detach();
+        ++state_->started;
+    }
+
+    const std::string threadName_;
+    const Work work_;
+    const std::shared_ptr<State> state_;
+};
+
+} // namespace corvane

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Sources/Scan/BackupScanStore.h"
+
+namespace corvane {
+
+/// The scope of one write: the store's lock and a write transaction. What isn't committed by its end never happened.
+class BackupScanStore::Writing {
+public:
+    explicit Writing(BackupScanStore& store) : lock_(store.lock_), transaction_(store.database_) {}
+
+    void commit() { transaction_.commit(); }
+
+private:
+    std::unique_lock<std::recursive_mutex> lock_;
+    platform::Transaction transaction_;
+};
+
+} // namespace corvane
