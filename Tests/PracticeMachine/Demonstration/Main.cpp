@@ -37,7 +37,8 @@ std::string happening(const ChangeEntry& entry, const PracticeMachine& machine)
 
 void tellChanges(const IndexedMachine& machine, const PracticeBackup& backup)
 {
-    std::cout << "\nBackup of " << backup.name << ": " << backup.progress.copiedFiles << " files copied, "
+    std::cout << "\nBackup of " << backup.name << ": " << backup.progress.copiedFiles
+              << (backup.progress.copiedFiles == 1 ? " file copied, " : " files copied, ")
               << backup.progress.linkedFiles << " shared with the backup before.\n";
     const std::optional<ChangeSetRecord> set = machine.changeSet(backup);
     if (!set || set->status != ChangeSetRecord::Status::complete) {
