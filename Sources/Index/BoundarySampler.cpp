@@ -24,6 +24,12 @@ BoundarySampler::Outcome BoundarySampler::sample(const platform::Clock& now) con
     return {isRunning, true};
 }
 
+std::pair<bool, double> BoundarySampler::sampleAndInterval(const platform::Clock& now) const
+{
+    const bool isRunning = sample(now).backupRunning;
+    return {isRunning, isRunning ? busyInterval : idleInterval};
+}
+
 double BoundarySampler::nextInterval(
     bool backupRunning, std::optional<Time> runningSince, std::optional<Time> afterSnapshotSince, Time now) const
 {

@@ -37,6 +37,9 @@ struct BoundarySampler {
     /// Throws what the store throws.
     Outcome sample(const platform::Clock& now) const;
 
+    /// For whoever doesn't follow a backup's phases: whether one runs, and the seconds to the next sample.
+    std::pair<bool, double> sampleAndInterval(const platform::Clock& now) const;
+
     /// From one sample to the next.
     double nextInterval(bool backupRunning, std::optional<platform::Time> runningSince,
         std::optional<platform::Time> afterSnapshotSince, platform::Time now) const;

@@ -7,11 +7,12 @@ namespace corvane {
 using platform::Time;
 
 BoundarySamplingLoop::BoundarySamplingLoop(BoundarySampler sampler, std::shared_ptr<SamplingScheduler> scheduler,
-    platform::Clock now, std::optional<SamplePruning> pruning, ErrorHandler onError)
+    platform::Clock now, std::optional<SamplePruning> pruning, bool preventsAppNap, ErrorHandler onError)
     : sampler_(std::move(sampler)),
       scheduler_(std::move(scheduler)),
       now_(std::move(now)),
       pruning_(std::move(pruning)),
+      preventsAppNap_(preventsAppNap),
       onError_(std::move(onError))
 {}
 
@@ -21,6 +22,8 @@ void BoundarySamplingLoop::start()
         const std::lock_guard guard(lock_);
         if (std::exchange(isStarted_, true) || isStopped_)
             return;
+        if (preventsAppNap_)
+            activity_.emplace("Sampling FSEvents positions for Time Machine backup boundaries");
     }
     schedule(0);
 }
@@ -29,6 +32,7 @@ void BoundarySamplingLoop::stop()
 {
     const std::lock_guard guard(lock_);
     isStopped_ = true;
+    activity_.reset();
 }
 
 BoundarySamplingLoop::State BoundarySamplingLoop::state() const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
+#include "Platform/Services/ProcessActivity.h"
 #include "Sources/Base/SamplingScheduler.h"
 #include "Sources/Index/BoundarySampler.h"
 #include "Sources/Index/SamplePruning.h"
@@ -39,9 +40,10 @@ public:
     /// `isRepeat`: the step before failed for the same reason. Called on the scheduler's queue.
     using ErrorHandler = std::function<void(const std::exception& error, bool isRepeat)>;
 
-    /// Without `pruning` samples are kept for ever.
+    /// Without `pruning` samples are kept for ever. `preventsAppNap`: samples are taken in time also while the program
+    /// is in the background.
     BoundarySamplingLoop(BoundarySampler sampler, std::shared_ptr<SamplingScheduler> scheduler, platform::Clock now,
-        std::optional<SamplePruning> pruning, ErrorHandler onError);
+        std::optional<SamplePruning> pruning, bool preventsAppNap, ErrorHandler onError);
 
     /// The first sample is taken at once. A loop starts once, and never after its stop.
     void start();
@@ -62,12 +64,14 @@ private:
     const std::shared_ptr<SamplingScheduler> scheduler_;
     const platform::Clock now_;
     const std::optional<SamplePruning> pruning_;
+    const bool preventsAppNap_;
     const ErrorHandler onError_;
 
     mutable std::mutex lock_; // guards all below
     State state_;
     bool isStarted_ = false;
     bool isStopped_ = false;
+    std::optional<platform::ProcessActivity> activity_; // from the start to the stop
 };
 
 } // namespace corvane

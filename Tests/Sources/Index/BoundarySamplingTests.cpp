@@ -56,7 +56,7 @@ protected:
     {
         return std::make_shared<BoundarySamplingLoop>(BoundarySampler{sink, clock, activity},
             std::make_shared<DispatchSamplingScheduler>(executor), executor.clock(), SamplePruning{store, snapshots},
-            [this](const std::exception& error, bool isRepeat) { errors.emplace_back(error.what(), isRepeat); });
+            true, [this](const std::exception& error, bool isRepeat) { errors.emplace_back(error.what(), isRepeat); });
     }
 
     void backUp(const char* phase, const char* destinationID = "A")
@@ -125,6 +125,15 @@ TEST_F(BoundarySamplingLoopTest, FollowsTheRhythmOfBackups)
     EXPECT_EQ(sink->samples.size(), written);
     EXPECT_EQ(loop->state().samplesWritten, written);
     EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(BoundarySamplingLoopTest, IsNotNeededForSingleSamples)
+{
+    const BoundarySampler sampler{sink, clock, activity};
+    EXPECT_THAT(sampler.sampleAndInterval(executor.clock()), Pair(false, 60));
+    backUp("Copying");
+    EXPECT_THAT(sampler.sampleAndInterval(executor.clock()), Pair(true, 1));
+    EXPECT_EQ(sink->samples.size(), 2u);
 }
 
 TEST_F(BoundarySamplingLoopTest, GoesOnAfterFailures)

@@ -68,9 +68,10 @@ protected:
     std::shared_ptr<BackupStatusMonitor> monitor =
         std::make_shared<BackupStatusMonitor>([] { return TMUtil::status(10); }, executor.clock());
     std::shared_ptr<TMLocalSnapshots> snapshots = std::make_shared<TMLocalSnapshots>(true);
-    std::shared_ptr<BoundarySamplingLoop> loop = std::make_shared<BoundarySamplingLoop>(
-        BoundarySampler{store, clock, monitor}, std::make_shared<DispatchSamplingScheduler>(executor), executor.clock(),
-        SamplePruning{store, snapshots}, [](const std::exception& error, bool) { ADD_FAILURE() << error.what(); });
+    std::shared_ptr<BoundarySamplingLoop> loop =
+        std::make_shared<BoundarySamplingLoop>(BoundarySampler{store, clock, monitor},
+            std::make_shared<DispatchSamplingScheduler>(executor), executor.clock(), SamplePruning{store, snapshots},
+            true, [](const std::exception& error, bool) { ADD_FAILURE() << error.what(); });
 };
 
 TEST_F(SampledBackups, LieWhereTheirOwnRecordsSay)
