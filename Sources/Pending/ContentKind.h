@@ -14,7 +14,7 @@ constexpr auto caseNames(ContentKind)
     return std::to_array<std::string_view>({"document", "application", "library", "folder", "data"});
 }
 
-/// Quick from the second item of an extension on; may be called from any thread.
+/// Quick enough to ask for every change of a list.
 ContentKind contentKind(std::string_view path, bool isFolder);
 
 } // namespace corvane
