@@ -1,5 +1,6 @@
 #include "Platform/Machine/Backup.h"
 
+#include "Platform/Disks/Eject.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -66,19 +67,22 @@ Destination chooseDestination(const std::string& id)
 
 std::string microseconds(Time time) { return concat(static_cast<std::int64_t>(std::llround(time.seconds * 1e6))); }
 
-/// A network destination's disk image is attached only while it is needed.
+/// A network destination's disk image is attached only while it is needed, by this backup or by somebody else.
 class AttachedDestination {
 public:
     explicit AttachedDestination(const Destination& destination)
-        : disk_(disks::attach(destination.volumeUUID)), isNetwork_(destination.isNetwork())
-    {}
+    {
+        const std::optional<disks::Disk> before = diskOf(destination);
+        isOurs_ = destination.isNetwork() && before && !before->isAttached();
+        disk_ = disks::attach(destination.volumeUUID);
+    }
     ~AttachedDestination()
     {
         try {
-            if (isNetwork_)
-                disks::detach(disk_.volumeUUID);
+            if (isOurs_)
+                disks::detach(disks::ejectableDisk(disk_.wholeDisk()).volumeUUID);
         } catch (const std::exception&) {
-            // The server is gone, and its disk with it.
+            // Somebody reads backups there, or the server is gone and its disk with it.
         }
     }
     AttachedDestination(const AttachedDestination&) = delete;
@@ -88,7 +92,7 @@ public:
 
 private:
     disks::Disk disk_;
-    bool isNetwork_;
+    bool isOurs_ = false;
 };
 
 class Run {

@@ -250,6 +250,8 @@ TEST_F(Backups, AttachANetworkDiskOnlyForTheBackup)
     ASSERT_EQ(machine.tmutil({"machinedirectory"}).exitCode, 0);
     EXPECT_EQ(disks::diskImages().size(), 1u);
     EXPECT_EQ(machine.backups("nas").front().read("a"), "a");
+    machine.backUp({.to = "nas"});
+    EXPECT_EQ(disks::diskImages().size(), 1u) << "whoever had it attached still needs it";
 }
 
 /// Random work on a tree: after each backup it equals the tree, and no later one changes it.
