@@ -9,6 +9,23 @@
 #include <algorithm>
 
 namespace platform {
+namespace {
+
+std::vector<std::int32_t> characterEnds(const icu::UnicodeString& text)
+{
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::BreakIterator> characters(
+        icu::BreakIterator::createCharacterInstance(icu::Locale::getRoot(), status));
+    std::vector<std::int32_t> ends;
+    if (U_FAILURE(status))
+        return ends;
+    characters->setText(text);
+    for (std::int32_t end = characters->next(); end != icu::BreakIterator::DONE; end = characters->next())
+        ends.push_back(end);
+    return ends;
+}
+
+} // namespace
 
 std::string listText(const std::vector<std::string>& items, const Locale& locale)
 {
@@ -34,6 +51,21 @@ std::string capitalized(std::string_view text, const Locale& locale)
     characters->setText(all);
     const std::int32_t end = characters->next();
     return unicode::narrow(all.tempSubString(0, end).toUpper(known) + all.tempSubString(end));
+}
+
+std::int64_t characterCount(std::string_view text)
+{
+    return static_cast<std::int64_t>(characterEnds(unicode::wide(text)).size());
+}
+
+std::string truncated(std::string_view text, std::int64_t limit)
+{
+    const icu::UnicodeString all = unicode::wide(text);
+    const std::vector<std::int32_t> ends = characterEnds(all);
+    const auto kept = static_cast<std::size_t>(std::max<std::int64_t>(limit, 1)) - 1;
+    if (ends.size() <= kept + 1)
+        return std::string(text);
+    return unicode::narrow(all.tempSubString(0, kept > 0 ? ends[kept - 1] : 0)) + "…";
 }
 
 std::string nonBreaking(std::string_view text)

@@ -25,19 +25,6 @@ std::string_view withoutFolder(std::string_view device)
     return device;
 }
 
-/// Names of snapshots and shares never get into the log.
-std::string displayName(const std::string& device)
-{
-    const std::string node = concat(DiskNode::folder, withoutFolder(device));
-    return DiskNode::isDisk(node) ? std::string(withoutFolder(node)) : "a device";
-}
-
-std::string displayedFileSystem(const std::string& type)
-{
-    constexpr std::size_t longest = 16;
-    return type.empty() || type.size() > longest || containsNonPlainCharacter(type) ? "unknown" : type;
-}
-
 int rank(Reason::Kind kind)
 {
     using Kind = Reason::Kind;
@@ -145,7 +132,7 @@ Reason BackupDiskLookup::reason(const Destination& destination) const
         return {Kind::notAPFS, displayedFileSystem(volume.fileSystem)};
     if (!volume.hasDevice())
         return {Kind::notADisk};
-    const std::string shown = displayName(volume.device);
+    const std::string shown = displayedDevice(volume.device);
     if (ownDevices.count(volume.device) > 0)
         return {Kind::ownDevice, shown};
     return {presentNodes.count(volume.device) > 0 ? Kind::found : Kind::deviceNodeMissing, shown};
@@ -213,6 +200,18 @@ bool BackupDiskLookup::hasMountedVolume(const std::optional<std::string>& destin
 }
 
 // MARK: Texts
+
+std::string displayedDevice(const std::string& device)
+{
+    const std::string node = concat(DiskNode::folder, withoutFolder(device));
+    return DiskNode::isDisk(node) ? std::string(withoutFolder(node)) : "a device";
+}
+
+std::string displayedFileSystem(const std::string& type)
+{
+    constexpr std::size_t longest = 16;
+    return type.empty() || type.size() > longest || containsNonPlainCharacter(type) ? "unknown" : type;
+}
 
 bool containsNonPlainCharacter(std::string_view text)
 {

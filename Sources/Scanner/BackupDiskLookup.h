@@ -117,6 +117,9 @@ private:
 
 /// Whether the text has other characters than a–z, 0–9, "_" and "-".
 bool containsNonPlainCharacter(std::string_view text);
+/// A device or file system as texts for others may show it: names of snapshots, shares and disks never get in there.
+std::string displayedDevice(const std::string& device);
+std::string displayedFileSystem(const std::string& type);
 /// "disk5" for "/dev/disk5s2"; nothing for what isn't a disk's.
 std::optional<std::string> wholeDiskName(std::string_view device);
 

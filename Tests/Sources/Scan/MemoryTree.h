@@ -31,6 +31,8 @@ public:
 
     std::vector<Item> listInterruptible(const std::string& path, const corvane::StopTest& shouldStop) const override
     {
+        if (onList)
+            onList(path);
         check(path);
         if (shouldStop && interruptedFolder == path)
             throw corvane::ListingInterrupted();
@@ -44,6 +46,8 @@ public:
 
     std::optional<Item> item(const std::string& path) const override
     {
+        if (onItem)
+            onItem(path);
         check(path);
         const auto found = items_.find(path);
         return found == items_.end() ? std::nullopt : std::optional(found->second);
@@ -54,6 +58,8 @@ public:
     std::string unreadable;
     std::string interruptedFolder;
     bool isGone = false;
+    std::function<void(const std::string& path)> onList; // before a folder is listed
+    std::function<void(const std::string& path)> onItem;
 
 private:
     void check(const std::string& path) const
