@@ -13,7 +13,6 @@
 
 namespace corvane {
 
-class ChangeClassifier;
 class FileSystemProbe;
 
 /// One backup, as At a Glance is built from it.
@@ -31,6 +30,8 @@ struct GlanceBackupInput {
 namespace GlanceBuilder {
 
 using FolderTest = std::function<bool(const std::string& folder)>;
+/// Whether the file manager or the user hides an item, wherever it was before.
+using HiddenTest = std::function<bool(const std::string& path, bool isFolder)>;
 using PathLookup = std::function<FileLookup(const std::string& path)>;
 
 /// The usual days, or more of them where these hold few backups and there are older ones.
@@ -44,14 +45,14 @@ std::vector<GlanceBackupInput> windowBackups(const std::vector<BrowseBackup>& ba
 /// for documents that seem to be deleted. `isProjectFolder`: asked at most once a folder.
 Glance build(const GlanceQuery& query, const std::optional<GlanceWindow>& window,
     const std::vector<GlanceBackupInput>& inputs, const std::optional<BrowseBackup>& newest, const std::string& home,
-    const ChangeClassifier& classifier, const PathLookup& lookup, const FolderTest& isProjectFolder);
+    const HiddenTest& isHidden, const PathLookup& lookup, const FolderTest& isProjectFolder);
 
 /// The newest backup before `date` whose changes are known and that Time Machine still holds.
 std::optional<BrowseBackup> lastKnownBackupBefore(const std::vector<BrowseBackup>& backups, platform::Time date);
 
 /// How much of `changes` is documents and software projects, each project counted once.
-GlancePending pending(const std::vector<BrowseChange>& changes, const ChangeClassifier& classifier,
-    const std::string& home, const FolderTest& isProjectFolder, bool isEstimated, bool mayBeIncomplete);
+GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
+    const FolderTest& isProjectFolder, bool isEstimated, bool mayBeIncomplete);
 
 /// Whether the folder holds what marks a software project.
 bool markerEntriesMatch(const std::string& folder, FileSystemProbe& probe);

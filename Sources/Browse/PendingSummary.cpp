@@ -1,0 +1,63 @@
+#include "Sources/Browse/PendingSummary.h"
+
+#include "Sources/Backups/FileSystemProbe.h"
+#include "Sources/Browse/GlanceBuilder.h"
+#include "Sources/Browse/GlanceFolders.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <string_view>
+
+namespace corvane::GlanceBuilder {
+namespace {
+
+/// What a folder of a software project holds, in the order of how common it is.
+constexpr std::array<const char*, 12> projectMarkers = {".git", ".hg", ".svn", "Package.swift", "package.json",
+    "Cargo.toml", "go.mod", "pyproject.toml", "Gemfile", "pom.xml", "build.gradle", "composer.json"};
+
+bool counts(const BrowseChange& change, const HiddenTest& isHidden)
+{
+    const bool isGuess =
+        change.kind == BrowseChange::Kind::deleted && change.certainty == BrowseChange::Certainty::inferred;
+    if (change.hidden || change.kind == BrowseChange::Kind::metadata || isGuess)
+        return false;
+    return !change.movedFrom || !isHidden(change.path, change.isFolder);
+}
+
+} // namespace
+
+bool markerEntriesMatch(const std::string& folder, FileSystemProbe& probe)
+{
+    return std::any_of(projectMarkers.begin(), projectMarkers.end(),
+        [&](const char* marker) { return probe.stat(folder + "/" + marker).has_value(); });
+}
+
+GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
+    const FolderTest& isProjectFolder, bool isEstimated, bool mayBeIncomplete)
+{
+    std::set<std::string_view> documents; // a package counts once
+    for (const BrowseChange& change : changes) {
+        const std::string& item = change.package ? *change.package : change.path;
+        if (contentKind(item, change.package || change.isFolder) == ContentKind::document && counts(change, isHidden))
+            documents.insert(item);
+    }
+    GlanceFolders folders(home, isProjectFolder);
+    std::set<std::string_view> projects;
+    GlancePending pending;
+    pending.isEstimated = isEstimated;
+    pending.mayBeIncomplete = mayBeIncomplete;
+    for (const std::string_view document : documents) {
+        const std::vector<std::string_view> chain = folders.chain(document);
+        const auto project = std::find_if(chain.begin() + !chain.empty(), chain.end(),
+            [&](std::string_view folder) { return folders.isProject(folder); });
+        if (project == chain.end())
+            ++pending.documents;
+        else
+            projects.insert(*project);
+    }
+    pending.projects = static_cast<std::int64_t>(projects.size());
+    return pending;
+}
+
+} // namespace corvane::GlanceBuilder
