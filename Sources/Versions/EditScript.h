@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace corvane {
+
+/// One step on the way from an old list to a new one.
+struct Edit {
+    enum class Kind { equal, remove, insert };
+
+    Kind kind = Kind::equal;
+    std::size_t oldIndex = 0; // `equal` and `remove`
+    std::size_t newIndex = 0; // `equal` and `insert`
+
+    friend bool operator==(const Edit&, const Edit&) = default;
+};
+
+/// The shortest way there. In a run of changes, what is removed comes first. Nothing where it takes more than
+/// `maxEdits` steps, unless one side has nothing in common with the other to look for. Memory grows with the square of
+/// the steps.
+std::optional<std::vector<Edit>> editScript(
+    const std::vector<std::uint32_t>& oldItems, const std::vector<std::uint32_t>& newItems, std::size_t maxEdits);
+
+} // namespace corvane

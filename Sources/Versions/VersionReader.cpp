@@ -1,0 +1,200 @@
+#include "Sources/Versions/VersionReader.h"
+
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Language/Settings.h"
+#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/LiveDestinationLocator.h"
+#include "Sources/Backups/LiveSnapshotMounter.h"
+
+#include <cmath>
+
+namespace corvane {
+
+using Kind = ReadError::Kind;
+
+namespace {
+
+constexpr double mountTimeout = 60;   // seconds
+constexpr double attachTimeout = 120; // seconds
+constexpr double lockInterval = 0.1;  // seconds between two looks at whether somebody cancelled
+
+VersionReader::Services liveServices(const VersionCache& cache)
+{
+    VersionReader::Services services;
+    services.mounter =
+        std::make_shared<LiveSnapshotMounter>(cache.mountRoot(), platform::paths::parent(cache.root()), mountTimeout);
+    services.destinations = std::make_shared<LiveDestinationLocator>(attachTimeout);
+    services.dataVolumeDevice = [] { return LiveSnapshotMounter::volumeSource(platform::machine::dataVolume); };
+    services.ownDevices = [] { return LiveSnapshotMounter::ownDisks(); };
+    return services;
+}
+
+} // namespace
+
+VersionReader::VersionReader(std::unique_ptr<VersionCache> cache, std::optional<std::string> preferredStoreUUID)
+    : VersionReader(std::move(cache), {}, std::move(preferredStoreUUID), {})
+{}
+
+VersionReader::VersionReader(std::unique_ptr<VersionCache> cache, Services services,
+    std::optional<std::string> preferredStoreUUID, const Limits& limits)
+    : cache_(std::move(cache)),
+      services_(services.mounter ? std::move(services) : liveServices(*cache_)),
+      preferredStoreUUID_(std::move(preferredStoreUUID)),
+      limits_(limits),
+      recheckQueue_(platform::Settings::shared().bundleIdentifier + ".versions.mounts", platform::Quality::utility)
+{}
+
+void VersionReader::setRoute(DestinationRoute::Resolver route)
+{
+    const std::lock_guard guard(stateLock_);
+    route_ = std::move(route);
+}
+
+bool VersionReader::isClosed()
+{
+    const std::lock_guard guard(stateLock_);
+    return closed_;
+}
+
+VersionReader::Guard VersionReader::lockUnlessCancelled(const CancellationTest& isCancelled)
+{
+    while (!lock_.lock(lockInterval)) {
+        if (isCancelled())
+            throw ReadError(Kind::cancelled);
+    }
+    Guard guard(lock_, std::adopt_lock);
+    if (isCancelled())
+        throw ReadError(Kind::cancelled);
+    return guard;
+}
+
+void VersionReader::reachItem(const Access& access, const ItemBody& body)
+{
+    Access stoppable = access;
+    stoppable.isCancelled = [&] { return access.isCancelled() || isClosed(); };
+    const auto readAtDisk = [&] {
+        diskTurns_->withUserRead(std::nullopt, stoppable.isCancelled, [&] { withBackupItem(stoppable, true, body); });
+    };
+
+    // Whoever waits for the disk holds no lock of the reader, so that others can read elsewhere meanwhile.
+    if (diskTurns_ && access.source.kind == VersionSource::Kind::backup && !access.existingMountsOnly &&
+        !mountedSnapshot(access.source))
+        return readAtDisk();
+    try {
+        return withBackupItem(stoppable, false, body);
+    } catch (const NeedsDiskTurn&) {
+        // Its mount went away since the look above.
+    }
+    readAtDisk();
+}
+
+/// The mount that one access works in. One of the reader's own ends with it.
+class VersionReader::MountUse {
+public:
+    MountUse(VersionReader& reader, const Guard& guard, Mount mount)
+        : reader_(reader), guard_(guard), mount_(std::move(mount)), atFirst_(platform::files::info(mount_.point))
+    {}
+    ~MountUse()
+    {
+        if (mount_.isOwn)
+            reader_.unmountOwn(mount_.point, guard_);
+    }
+    MountUse(const MountUse&) = delete;
+    MountUse& operator=(const MountUse&) = delete;
+
+    const std::string& point() const { return mount_.point; }
+
+    /// Others' mounts may end at any time, and what was in them then looks deleted.
+    bool isStillThere() const
+    {
+        const auto now = platform::files::info(mount_.point);
+        return atFirst_ && now && now->device == atFirst_->device && reader_.isMounted(mount_.point);
+    }
+
+private:
+    VersionReader& reader_;
+    const Guard& guard_;
+    const Mount mount_;
+    const std::optional<platform::FileInfo> atFirst_;
+};
+
+void VersionReader::withBackupItem(const Access& access, bool holdsTurn, const ItemBody& body)
+{
+    const Guard guard = lockUnlessCancelled(access.isCancelled);
+    const MountUse mount(*this, guard, mountFor(access, holdsTurn, guard));
+    try {
+        const Item item = locateItem(access.path, mount.point(), access.source);
+        body(item.path, item.info, access.isCancelled);
+    } catch (const ReadError& error) {
+        if (error.kind() == Kind::fileNotInBackup && !mount.isStillThere())
+            throw ReadError(Kind::snapshotGone);
+        throw;
+    }
+    if (access.provesAbsence && !mount.isStillThere())
+        throw ReadError(Kind::snapshotGone);
+}
+
+std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std::vector<std::string>& paths,
+    const VersionSource& source, const StatLimits& limits, const CancellationTest& isCancelled)
+{
+    if (source.kind != VersionSource::Kind::localSnapshot)
+        throw ReadError::needsClick();
+    if (!lock_.lock(limits.lockWait))
+        return std::nullopt;
+    const Guard guard(lock_, std::adopt_lock);
+    const auto isStopped = [&] { return isCancelled() || isClosed(); };
+    if (isStopped())
+        return std::nullopt;
+
+    const std::optional<MountedSnapshot> existing = mountedSnapshot(source);
+    const MountUse mount(*this, guard,
+        existing ? Mount{existing->mountPoint, false}
+                 : mountSnapshot(source, {dataVolume()}, limits.mountTimeout, guard));
+    Stats stats;
+    for (const std::string& path : paths) {
+        if (isStopped())
+            throw ReadError(Kind::cancelled);
+        try {
+            const Item item = locateItem(path, mount.point(), source);
+            FileStat stat;
+            stat.state = item.info.kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
+            stat.size = item.info.size;
+            stat.mtime = {std::floor(static_cast<double>(item.info.modifiedNanoseconds) / 1e9)};
+            stat.inode = item.info.inode;
+            stat.isDataless = DatalessFlag::isSet(platform::files::flags(item.path));
+            stats[path] = stat;
+        } catch (const ReadError& error) {
+            if (error.kind() == Kind::fileNotInBackup)
+                stats[path] = std::nullopt;
+        }
+    }
+    return mount.isStillThere() ? std::optional(std::move(stats)) : std::nullopt;
+}
+
+void VersionReader::discardCopies(platform::Time usedBefore)
+{
+    lock_.lock();
+    const Guard guard(lock_, std::adopt_lock);
+    cache_->discardCopies(usedBefore);
+}
+
+void VersionReader::close()
+{
+    {
+        const std::lock_guard guard(stateLock_);
+        closed_ = true;
+    }
+    lock_.lock();
+    const Guard guard(lock_, std::adopt_lock);
+    std::vector<std::string> leftovers;
+    {
+        const std::lock_guard state(stateLock_);
+        leftovers.swap(leftovers_);
+    }
+    for (const std::string& point : leftovers)
+        unmountOwn(point, guard);
+    cache_->removeOwnFolder(services_.mounter->mountedSnapshots());
+}
+
+} // namespace corvane

@@ -1,0 +1,194 @@
+#pragma once
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Time.h"
+#include "Platform/Threads/Semaphore.h"
+#include "Platform/Threads/SerialQueue.h"
+#include "Sources/Backups/BackupDestinationLocating.h"
+#include "Sources/Backups/BackupDiskTurns.h"
+#include "Sources/Backups/DestinationRoute.h"
+#include "Sources/Backups/FileStat.h"
+#include "Sources/Backups/SnapshotMounting.h"
+#include "Sources/Versions/ReadError.h"
+#include "Sources/Versions/VersionCache.h"
+#include "Sources/Versions/VersionSource.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace corvane {
+
+/// Reaches items as they were in a backup: mounts the right snapshot read-only for a moment and looks the item up in
+/// it, or copies it into the version cache. One item at a time; whoever waits can be cancelled. Calls block and may
+/// come from any thread. Nothing is ever fetched from the cloud.
+class VersionReader {
+public:
+    enum class Stage {
+        connecting, // to a backup disk that isn't there yet
+        opening,    // a snapshot
+        copying,    // into the cache
+    };
+    using CancellationTest = std::function<bool()>;
+    using StageCallback = std::function<void(Stage)>;
+
+    static constexpr std::int64_t largestSize = 1ll << 30;
+    static constexpr std::int64_t largestAutomaticSize = 100ll << 20;
+
+    /// What it uses of the computer.
+    struct Services {
+        std::shared_ptr<SnapshotMounting> mounter;
+        std::shared_ptr<BackupDestinationLocating> destinations;
+        std::function<std::optional<std::string>()> dataVolumeDevice;
+        std::function<std::set<std::string>()> ownDevices; // this computer's own disks: never a backup's
+    };
+    struct Limits {
+        std::int64_t maxBytes = largestSize;                // of an item that is read at all
+        std::int64_t automaticLimit = largestAutomaticSize; // of one that nobody asked for
+        double copyDeadline = 600;                          // seconds
+        double lateMountRecheck = 15; // seconds after which a mount that took too long is looked at again
+    };
+
+    /// `preferredStoreUUID`: the data volume's event store, which tells its folder in a backup from other volumes'.
+    VersionReader(std::unique_ptr<VersionCache> cache, std::optional<std::string> preferredStoreUUID);
+    VersionReader(std::unique_ptr<VersionCache> cache, Services services, std::optional<std::string> preferredStoreUUID,
+        const Limits& limits);
+    VersionReader(const VersionReader&) = delete;
+    VersionReader& operator=(const VersionReader&) = delete;
+
+    /// Before the reader is shared: who may use the backup disk when. Without it, everybody at any time.
+    void setDiskTurns(std::shared_ptr<BackupDiskTurns> turns) { diskTurns_ = std::move(turns); }
+    void setRoute(DestinationRoute::Resolver route);
+
+    VersionCache& cache() { return *cache_; }
+    SnapshotMounting& mounter() { return *services_.mounter; }
+
+    struct Request {
+        std::string path; // as it was on this computer
+        std::int64_t backupKey = 0;
+        VersionSource source;
+        bool userClicked = false;              // backup disks are read for nothing less
+        std::optional<std::int64_t> sizeLimit; // the caller's own
+        bool mayAttach = false;                // a destination that isn't there may be brought up
+    };
+    /// The copy of that version in the cache, made now if need be. Throws `ReadError`, or what the system said when
+    /// the cache could not be written or a tool not be run.
+    std::string read(const Request& request, const CancellationTest& isCancelled, const StageCallback& progress);
+    /// Drops the copies that were last used before that time and aren't shown.
+    void discardCopies(platform::Time usedBefore);
+
+    /// How an item in a backup is reached.
+    struct Access {
+        std::string path; // as it was on this computer
+        VersionSource source;
+        bool mayAttach = false;
+        bool existingMountsOnly = false; // else `needsClick`; local snapshots are mounted all the same
+        /// What `body` finds missing really is missing: a mount that went away meanwhile is `snapshotGone`.
+        bool provesAbsence = false;
+        CancellationTest isCancelled;
+        StageCallback progress;
+    };
+    /// Runs `body` on the item while its snapshot is mounted and gives its answer. It waits for its turn at the backup
+    /// disk if it needs that. `body(path, info, isStopped)` gets the item's place in the snapshot; it must not use the
+    /// reader. Throws `ReadError` and what `body` throws.
+    template <class Body>
+    auto withItem(const Access& access, const Body& body)
+    {
+        std::optional<
+            std::invoke_result_t<const Body&, const std::string&, const platform::FileInfo&, const CancellationTest&>>
+            result;
+        reachItem(access, [&](const std::string& path, const platform::FileInfo& item,
+                              const CancellationTest& isStopped) { result.emplace(body(path, item, isStopped)); });
+        return std::move(*result);
+    }
+
+    /// The mount that already shows the source's snapshot.
+    std::optional<MountedSnapshot> mountedSnapshot(const VersionSource& source);
+
+    /// By path. Without a stat the item is not there; of a path that is missing nothing is known.
+    using Stats = std::map<std::string, std::optional<FileStat>>;
+    struct StatLimits {
+        double lockWait = 0.1;    // seconds to wait while the reader is busy
+        double mountTimeout = 10; // seconds
+    };
+    /// Looks many paths up in one local snapshot. Nothing where the reader is busy or closed, or where the snapshot
+    /// went away meanwhile. Throws as `withItem` does.
+    std::optional<Stats> statInLocalSnapshot(const std::vector<std::string>& paths, const VersionSource& source,
+        const StatLimits& limits, const CancellationTest& isCancelled);
+
+    /// Ends what runs, unmounts what is left and removes the cache. From then on reads are cancelled.
+    void close();
+
+private:
+    /// Held for as long as one item is worked on.
+    class WorkLock {
+    public:
+        bool lock(double seconds) { return semaphore_.wait(platform::Deadline::after(seconds)); }
+        void lock() { semaphore_.wait(); }
+        void unlock() { semaphore_.signal(); }
+
+    private:
+        platform::Semaphore semaphore_{1};
+    };
+    using Guard = std::unique_lock<WorkLock>;
+
+    struct Mount {
+        std::string point;
+        bool isOwn = false; // made for this one use
+    };
+    class MountUse;
+    struct Item {
+        std::string path;
+        platform::FileInfo info;
+    };
+    struct NeedsDiskTurn {};
+    using ItemBody = std::function<void(const std::string&, const platform::FileInfo&, const CancellationTest&)>;
+
+    bool isClosed();
+    void reachItem(const Access& access, const ItemBody& body);
+    void withBackupItem(const Access& access, bool holdsTurn, const ItemBody& body);
+    Guard lockUnlessCancelled(const CancellationTest& isCancelled);
+
+    Mount mountFor(const Access& access, bool holdsTurn, const Guard& guard);
+    std::vector<std::string> backupDevices(const Access& access);
+    std::string routedDevice(const DestinationRoute& route, const std::set<std::string>& ownDevices);
+    std::string dataVolume();
+    Mount mountSnapshot(const VersionSource& source, const std::vector<std::string>& devices,
+        std::optional<double> timeout, const Guard& guard);
+    std::optional<Mount> tryMount(
+        const VersionSource& source, const std::string& device, std::optional<double> timeout, const Guard& guard);
+    bool isMounted(const std::string& point);
+    void unmountOwn(const std::string& point, const Guard& guard);
+    void addLeftover(const std::string& point);
+    void recheckLateMount(const std::string& point);
+
+    std::string itemURL(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
+    Item locateItem(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
+
+    std::string copyVersion(
+        const Item& item, const Request& request, const CancellationTest& isStopped, const StageCallback& progress);
+    void checkSize(const Item& item, const Request& request, const CancellationTest& isStopped) const;
+
+    const std::unique_ptr<VersionCache> cache_;
+    const Services services_;
+    const std::optional<std::string> preferredStoreUUID_;
+    const Limits limits_;
+    std::shared_ptr<BackupDiskTurns> diskTurns_;
+
+    WorkLock lock_;
+    std::mutex stateLock_; // for the three below; never held while waiting
+    bool closed_ = false;
+    std::vector<std::string> leftovers_; // mount points that still have to be cleaned up
+    DestinationRoute::Resolver route_;
+
+    platform::SerialQueue recheckQueue_; // the last member: its jobs use all others
+};
+
+} // namespace corvane

@@ -1,0 +1,188 @@
+#include "Platform/Disks/Disks.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Machine/LocalSnapshots.h"
+#include "Sources/Backups/LiveDestinationLocator.h"
+#include "Sources/Backups/LiveSnapshotMounter.h"
+#include "Sources/Versions/VersionReader.h"
+#include "Tests/PracticeMachine/PracticeMachine.h"
+
+#include <atomic>
+#include <future>
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace corvane;
+using namespace platform;
+using Kind = ReadError::Kind;
+using Stage = VersionReader::Stage;
+
+namespace {
+
+const auto never = [] { return false; };
+
+class VersionReading : public testing::Test {
+protected:
+    VersionReading()
+    {
+        machine.addDisk("Blue");
+        machine.write("Documents/a.txt", "one");
+        machine.write("Documents/Talk.key/slides", "first slide");
+        machine.write("Documents/Talk.key/cloud", "");
+        files::setFlags(machine.path("Documents/Talk.key/cloud"), files::datalessFlag);
+        machine.write("Documents/cloud.txt", "");
+        files::setFlags(machine.path("Documents/cloud.txt"), files::datalessFlag);
+        ::symlink("/etc", machine.path("Documents/away").c_str());
+        backup = machine.backUp();
+        snapshot = timemachine::makeLocalSnapshot(Time::now()).name;
+        machine.write("Documents/a.txt", "two");
+    }
+
+    std::unique_ptr<VersionReader> makeReader(const VersionReader::Limits& limits = {})
+    {
+        auto cache = VersionCache::startSession(machine.path("cache"));
+        VersionReader::Services services;
+        services.mounter = std::make_shared<LiveSnapshotMounter>(cache->mountRoot(), machine.path("cache"), 60);
+        services.destinations = std::make_shared<LiveDestinationLocator>(60);
+        services.dataVolumeDevice = [] { return LiveSnapshotMounter::volumeSource(machine::dataVolume); };
+        services.ownDevices = [] { return LiveSnapshotMounter::ownDisks(); };
+        return std::make_unique<VersionReader>(std::move(cache), services, machine.eventStoreUUID, limits);
+    }
+
+    VersionReader::Request request(const std::string& file, const VersionSource& source) const
+    {
+        return {machine.path(file), backup.key(), source, true, std::nullopt, false};
+    }
+
+    ReadError errorOf(VersionReader& with, const VersionReader::Request& request)
+    {
+        try {
+            with.read(request, never, [](Stage) {});
+        } catch (const ReadError& error) {
+            return error;
+        }
+        return ReadError::failed("it was read");
+    }
+
+    PracticeMachine machine;
+    PracticeBackup backup;
+    std::string snapshot;
+};
+
+TEST_F(VersionReading, CopiesVersionsOutOfBackupsAndSnapshots)
+{
+    const auto reader = makeReader();
+    const std::vector<MountedSnapshot> before = reader->mounter().mountedSnapshots();
+    for (const VersionSource& source : {VersionSource::backup(backup.name), VersionSource::localSnapshot(snapshot)}) {
+        std::vector<Stage> stages;
+        const auto read = [&](const std::string& file) {
+            return reader->read(request(file, source), never, [&](Stage stage) { stages.push_back(stage); });
+        };
+        EXPECT_EQ(files::read(read("Documents/a.txt")), "one");
+        EXPECT_EQ(stages.back(), Stage::copying);
+        const std::string package = read("Documents/Talk.key");
+        EXPECT_EQ(files::read(package + "/slides"), "first slide");
+        EXPECT_FALSE(files::exists(package + "/cloud"));
+
+        stages.clear();
+        read("Documents/a.txt");
+        EXPECT_TRUE(stages.empty()) << "the copy is there already";
+        EXPECT_EQ(errorOf(*reader, request("Documents", source)), ReadError(Kind::isFolder));
+        EXPECT_EQ(errorOf(*reader, request("Documents/b.txt", source)), ReadError(Kind::fileNotInBackup));
+        EXPECT_EQ(errorOf(*reader, request("Documents/away/hostname", source)), ReadError(Kind::fileNotInBackup));
+        EXPECT_EQ(errorOf(*reader, request("Documents/..", source)), ReadError(Kind::fileNotInBackup));
+        EXPECT_EQ(errorOf(*reader, request("Documents/cloud.txt", source)), ReadError(Kind::onlyInCloud));
+        EXPECT_EQ(
+            errorOf(*reader, request("Documents/away", source)), ReadError::failed("a symbolic link, not a file"));
+        EXPECT_EQ(reader->mounter().mountedSnapshots(), before);
+        reader->discardCopies(Time::now() + 10);
+    }
+    const std::string root = reader->cache().root();
+    EXPECT_TRUE(files::exists(root));
+    reader->close();
+    EXPECT_FALSE(files::exists(root));
+    EXPECT_EQ(
+        errorOf(*reader, request("Documents/a.txt", VersionSource::backup(backup.name))), ReadError(Kind::cancelled));
+}
+
+TEST_F(VersionReading, ReadsNoMoreThanWasAskedFor)
+{
+    const auto reader = makeReader({.maxBytes = 5, .automaticLimit = 3});
+    VersionReader::Request asked = request("Documents/a.txt", VersionSource::localSnapshot(snapshot));
+    asked.userClicked = false;
+    EXPECT_EQ(files::read(reader->read(asked, never, [](Stage) {})), "one") << "exactly the limit";
+    reader->discardCopies(Time::now() + 10);
+    asked.sizeLimit = 2;
+    EXPECT_EQ(errorOf(*reader, asked), ReadError::needsClick(3));
+    asked.source = VersionSource::backup(backup.name);
+    EXPECT_EQ(errorOf(*reader, asked), ReadError::needsClick());
+    EXPECT_EQ(
+        errorOf(*reader, request("Documents/Talk.key", VersionSource::backup(backup.name))), ReadError::tooLarge(11));
+    EXPECT_EQ(
+        errorOf(*reader, request("Documents/a.txt", VersionSource::unavailable({}))), ReadError::failed("no source"));
+
+    const auto slow = makeReader({.copyDeadline = -1});
+    EXPECT_EQ(errorOf(*slow, request("Documents/a.txt", VersionSource::localSnapshot(snapshot))),
+        ReadError::failed("copy failed: timed out"));
+    EXPECT_THROW(
+        slow->read(
+            request("Documents/a.txt", VersionSource::localSnapshot(snapshot)), [] { return true; }, [](Stage) {}),
+        ReadError);
+    const std::string copy = slow->cache().copyURL(machine.path("Documents/a.txt"), backup.key());
+    EXPECT_TRUE(files::contents(paths::parent(copy)).empty()) << "nothing half-copied stays";
+}
+
+TEST_F(VersionReading, LooksManyPathsUpInASnapshot)
+{
+    const auto reader = makeReader();
+    const std::string file = machine.path("Documents/a.txt");
+    const std::string cloud = machine.path("Documents/cloud.txt");
+    const std::string folder = machine.path("Documents");
+    const std::string missing = machine.path("Documents/b.txt");
+    const auto stats = reader->statInLocalSnapshot(
+        {file, cloud, folder, missing, "/"}, VersionSource::localSnapshot(snapshot), {}, never);
+    ASSERT_TRUE(stats);
+    ASSERT_EQ(stats->size(), 5u);
+    EXPECT_EQ(stats->at(file)->size, 3);
+    EXPECT_TRUE(stats->at(cloud)->isDataless);
+    EXPECT_EQ(stats->at(folder)->state, ItemState::directory);
+    EXPECT_EQ(stats->at("/")->state, ItemState::directory);
+    EXPECT_EQ(stats->at(missing), std::nullopt);
+    EXPECT_THROW(reader->statInLocalSnapshot({file}, VersionSource::backup(backup.name), {}, never), ReadError);
+    EXPECT_THROW(reader->statInLocalSnapshot(
+                     {file}, VersionSource::localSnapshot("com.apple.TimeMachine.2001-01-01-000000.local"), {}, never),
+        ReadError);
+}
+
+TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
+{
+    const auto reader = makeReader();
+    const auto body = [](const std::string& path, const FileInfo&, const auto&) { return files::read(path); };
+    VersionReader::Access access{machine.path("Documents/a.txt"), VersionSource::backup(backup.name)};
+    std::atomic<bool> isCancelled = false;
+    access.isCancelled = [&] { return isCancelled.load(); };
+    access.progress = [](Stage) {};
+
+    std::promise<void> entered;
+    std::promise<void> mayLeave;
+    std::thread first([&] {
+        reader->withItem(access, [&](const std::string&, const FileInfo&, const auto&) {
+            entered.set_value();
+            mayLeave.get_future().wait();
+            return 0;
+        });
+    });
+    entered.get_future().wait();
+    EXPECT_EQ(reader->statInLocalSnapshot({"/a"}, VersionSource::localSnapshot(snapshot), {.lockWait = 0}, never),
+        std::nullopt)
+        << "the reader is busy";
+    VersionReader::Access second = access;
+    second.isCancelled = [] { return true; };
+    EXPECT_THROW(reader->withItem(second, body), ReadError);
+    mayLeave.set_value();
+    first.join();
+    EXPECT_EQ(reader->withItem(access, body), "one");
+}
+
+} // namespace
