@@ -62,7 +62,10 @@ std::optional<Time> dateOfName(std::string_view name)
         &at.tm_sec);
     at.tm_year -= 1900;
     at.tm_mon -= 1;
-    return timeOf(at);
+    const bool isDate = at.tm_mon >= 0 && at.tm_mon < 12 && at.tm_mday > 0 &&
+                        at.tm_mday <= daysIn(at.tm_mon, at.tm_year) && at.tm_hour < 24 && at.tm_min < 60 &&
+                        at.tm_sec < 60;
+    return isDate ? std::optional(timeOf(at)) : std::nullopt;
 }
 
 Time monthAfter(Time time)

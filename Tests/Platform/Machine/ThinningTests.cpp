@@ -60,7 +60,8 @@ TEST(Thinning, SparesTheOldestAndTheNewest)
 TEST(BackupNames, ReadBackTheirDates)
 {
     EXPECT_EQ(nameOfDate(*dateOfName("2024-02-29-235959.backup")), "2024-02-29-235959");
-    for (const char* text : {"2024-02-29", "2024-02-29-23595x", "x2024-02-29-235959", ""})
+    for (const char* text : {"2024-02-29", "2024-02-29-23595x", "x2024-02-29-235959", "", "2023-02-29-120000",
+             "2024-13-01-120000", "2024-01-01-240000"})
         EXPECT_FALSE(dateOfName(text)) << text;
     EXPECT_EQ(nameOfDate(monthAfter(*dateOfName("2024-01-31-120000"))), "2024-02-29-120000");
     EXPECT_EQ(nameOfDate(monthAfter(*dateOfName("2023-12-15-120000"))), "2024-01-15-120000");
