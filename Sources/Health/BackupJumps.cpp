@@ -3,7 +3,7 @@
 #include "Sources/Health/BackupSpan.h"
 
 #include <algorithm>
-#include <cmath>
+#include <iterator>
 
 namespace corvane {
 
@@ -19,7 +19,7 @@ constexpr double week = 7 * day;
 constexpr double weekStep = week - 7200; // weekly backups are not made to the minute
 constexpr std::int64_t leastWeeks = 2;   // thinning takes one
 
-/// Somebody looked at the destination a day before the move or later.
+/// Somebody had looked at the destination at most a day before.
 bool wasWatched(const Move& move)
 {
     return move.previous && move.previousSeenAt && move.observedAt - *move.previousSeenAt <= day;

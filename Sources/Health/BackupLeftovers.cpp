@@ -5,6 +5,7 @@
 #include "Sources/Backups/BackupDate.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <tuple>
 
@@ -16,8 +17,8 @@ using platform::Time;
 namespace {
 
 constexpr std::size_t dateLength = std::string_view("2024-03-05-141502").size();
-constexpr std::int64_t quarterHour = 900;
-constexpr std::int64_t widestShift = 26 * 3600; // between two time zones
+constexpr double quarterHour = 900;
+constexpr double widestShift = 26 * 3600; // between two time zones
 constexpr int leastLaterBackups = 2;
 
 std::vector<Folder> parsed(const std::vector<std::string>& names, const Calendar& calendar)
@@ -38,8 +39,8 @@ bool isLaterBackup(Time backup, Time folder)
 {
     if (backup <= folder)
         return false;
-    const std::int64_t distance = backup.floorSeconds() - folder.floorSeconds();
-    return distance > widestShift || distance % quarterHour != 0;
+    const double distance = std::floor(backup.seconds) - std::floor(folder.seconds);
+    return distance > widestShift || std::fmod(distance, quarterHour) != 0;
 }
 
 std::optional<Time> wholeSecond(std::optional<Time> time)
@@ -67,7 +68,7 @@ std::vector<Folder> check(
         return std::count_if(backupDates.begin(), backupDates.end(),
                    [&](Time backup) { return isLaterBackup(backup, folder.date); }) >= leastLaterBackups;
     };
-    folders.erase(std::remove_if(folders.begin(), folders.end(), std::not_fn(isStuck)), folders.end());
+    std::erase_if(folders, std::not_fn(isStuck));
     return folders;
 }
 
@@ -101,7 +102,7 @@ std::vector<Result> keepCurrentDestinations(std::vector<Result> results, const s
                        [&](const std::string& listed) { return platform::lowercased(listed) == uuid; });
         });
     };
-    results.erase(std::remove_if(results.begin(), results.end(), std::not_fn(isCurrent)), results.end());
+    std::erase_if(results, std::not_fn(isCurrent));
     return results;
 }
 

@@ -3,8 +3,6 @@
 #include "Sources/Health/BackupLogTimes.h"
 
 #include <algorithm>
-#include <cmath>
-#include <set>
 
 namespace corvane {
 
@@ -38,49 +36,22 @@ void cover(std::vector<BackupLog::Span>& covered, Time since, Time now)
         covered.push_back({since, now});
 }
 
-template <class Item, class Test>
-void removeIf(std::vector<Item>& items, const Test& isOld)
-{
-    items.erase(std::remove_if(items.begin(), items.end(), isOld), items.end());
-}
-
 void prune(BackupLog& log, Time now, const Calendar& calendar)
 {
     const Time keepFrom = backuplog::startOfDay(now, 1 - keptDays, calendar);
     const auto isOld = [&](Time time) { return time < keepFrom; };
-    for (auto entry = log.destinations.begin(); entry != log.destinations.end();) {
-        BackupLog::Destination& destination = entry->second;
-        removeIf(destination.backups, isOld);
-        removeIf(destination.attempts, isOld);
-        const bool isEmpty = destination.backups.empty() && destination.attempts.empty();
-        entry = isEmpty ? log.destinations.erase(entry) : std::next(entry);
+    for (auto& [id, destination] : log.destinations) {
+        std::erase_if(destination.backups, isOld);
+        std::erase_if(destination.attempts, isOld);
     }
-    removeIf(log.stalls, [&](const BackupLog::Stall& stall) { return isOld(stall.seen); });
-    removeIf(log.covered, [&](const BackupLog::Span& span) { return isOld(span.to); });
+    std::erase_if(log.destinations, [](const auto& entry) { return entry.second == BackupLog::Destination(); });
+    std::erase_if(log.stalls, [&](const BackupLog::Stall& stall) { return isOld(stall.seen); });
+    std::erase_if(log.covered, [&](const BackupLog::Span& span) { return isOld(span.to); });
     if (!log.covered.empty())
         log.covered.front().from = std::max(log.covered.front().from, keepFrom);
 }
 
 } // namespace
-
-double backuplog::milliseconds(Time time) { return std::round(time.seconds * 1000); }
-
-std::vector<Time> backuplog::merged(std::vector<Time> times, const std::vector<Time>& more)
-{
-    times.insert(times.end(), more.begin(), more.end());
-    std::set<double> seen;
-    removeIf(times, [&](Time time) { return !seen.insert(milliseconds(time)).second; });
-    std::sort(times.begin(), times.end());
-    return times;
-}
-
-Time backuplog::startOfDay(Time time, int offset, const Calendar& calendar)
-{
-    const Time today = calendar.startOfDay(time);
-    // Where the clocks change at midnight, a day may begin at another time than its neighbour.
-    const std::optional<Time> other = calendar.adding(offset, Calendar::Unit::day, today);
-    return other ? calendar.startOfDay(*other) : today;
-}
 
 bool BackupLog::record(const std::optional<std::vector<TMDestination>>& checked, const std::optional<TMStatus>& status,
     const std::optional<BackupStall>& stall, Time now, const Calendar& calendar)
@@ -92,7 +63,7 @@ bool BackupLog::record(const std::optional<std::vector<TMDestination>>& checked,
     cover(covered, since, now);
     for (const TMDestination& destination : *checked) {
         std::vector<Time> attempts = destination.attemptDates;
-        removeIf(attempts, [&](Time attempt) { return attempt < since || attempt > now; });
+        std::erase_if(attempts, [&](Time attempt) { return attempt < since || attempt > now; });
         Destination& entry = destinations[destination.id];
         entry.backups = backuplog::merged(std::move(entry.backups), destination.backupDates);
         entry.attempts = backuplog::merged(std::move(entry.attempts), attempts);

@@ -189,6 +189,12 @@ TEST(BackupHealth, SpeaksTheUsersLanguage)
         "Seit dem ersten Versuch vor 2 Tagen wurde auf „NAS“ kein Backup abgeschlossen; gerade läuft ein Backup.");
 }
 
+TEST(BackupHealth, NamesADestinationInsideASentence)
+{
+    EXPECT_EQ(disk("A", "NAS", {}).nameInSentence(), "NAS");
+    EXPECT_EQ(disk("A", "", {}).nameInSentence(), "the backup disk");
+}
+
 TEST(NotificationGate, AnnouncesAProblemOnceAndAgainWhenItGetsWorse)
 {
     NotificationGate gate;
