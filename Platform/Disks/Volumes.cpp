@@ -20,12 +20,20 @@ constexpr std::uint64_t devicesOfDisk = 4;
 std::string snapshotFolderOf(const std::string& volume) { return paths::append(volume, ".timemachine"); }
 std::string identityFile(const std::string& volume) { return paths::append(snapshotFolderOf(volume), "volume-uuid"); }
 
+/// Empty for a folder that has never been a volume.
 std::string identityOf(const std::string& volume)
 {
+    const std::string file = identityFile(volume);
+    return files::exists(file) ? trimmed(files::read(file, 64)) : "";
+}
+
+bool isThere(const Disk& disk)
+{
     try {
-        return trimmed(files::read(identityFile(volume), 64));
-    } catch (const SystemError&) {
-        return "";
+        return identityOf(disk.point) == disk.volumeUUID;
+    } catch (const SystemError& error) {
+        const bool isOurTrouble = error.number() == EMFILE || error.number() == ENFILE || error.number() == ENOMEM;
+        return isOurTrouble && disk.isAttached();
     }
 }
 
@@ -131,7 +139,7 @@ void attachIn(DiskRegistry& registry, Disk& disk)
     if (disk.isAttached())
         return;
     if (disk.shelf.empty()) {
-        if (identityOf(disk.point) != disk.volumeUUID)
+        if (!isThere(disk))
             throw DiskError(concat("the disk of ", disk.point, " is not there"));
     } else {
         files::createFolders(paths::parent(disk.point), 0700);
@@ -231,9 +239,7 @@ void updateBackupMounts(const std::string& volumeUUID)
 
 DiskRegistry refresh()
 {
-    const auto isOutdated = [](const Disk& disk) {
-        return disk.isAttached() != (identityOf(disk.point) == disk.volumeUUID);
-    };
+    const auto isOutdated = [](const Disk& disk) { return disk.isAttached() != isThere(disk); };
     DiskRegistry registry = DiskRegistry::read();
     if (std::none_of(registry.disks.begin(), registry.disks.end(), isOutdated))
         return registry;
