@@ -1,0 +1,87 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Sources/Backups/BackupPoint.h"
+#include "Sources/Index/LocalSnapshotSource.h"
+#include "Sources/Versions/BackupFolder.h"
+#include "Sources/Versions/BackupStat.h"
+#include "Sources/Versions/VersionProviding.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace corvane {
+
+/// Versions out of this computer's snapshots and backups. It keeps what is slow to find out for half a minute.
+class LiveVersionProvider final : public VersionProviding {
+public:
+    /// All may be called from any thread.
+    struct Inputs {
+        std::shared_ptr<LocalSnapshotSource> localSnapshots;
+        /// The backups that Time Machine lists now; nothing where that isn't known.
+        std::function<std::optional<std::vector<platform::Time>>()> listedBackups;
+        /// Those that the change index knows.
+        std::function<std::vector<BackupPoint>()> storedBackups;
+        platform::Clock now = platform::Time::now;
+    };
+
+    LiveVersionProvider(
+        std::shared_ptr<VersionReader> reader, Inputs inputs, std::shared_ptr<RestoreLedger> restoreLedger = nullptr);
+
+    VersionSource source(const BrowseBackup& backup, bool isFolder) override;
+    std::optional<SnapshotDate> snapshotDate(const BrowseBackup& backup) override;
+    std::optional<std::string> cachedCopy(const std::string& path, std::int64_t backupID) override;
+    void releaseCopies(const std::set<std::string>& stillInUse) override;
+    std::string read(const VersionReader::Request& request, const VersionReader::CancellationTest& isCancelled,
+        const VersionReader::StageCallback& progress) override;
+    Restorer::Result restore(const std::string& path, const BrowseBackup& backup, const std::string& folder,
+        const std::string& name, const VersionReader::CancellationTest& isCancelled,
+        const std::function<void(const Restorer::Stage&)>& progress) override;
+
+    /// The next question about a source reads the list of snapshots again.
+    void forgetLocalSnapshots();
+
+    /// Whether the source can be read without a mount of a backup and without a turn at the backup disk.
+    bool isFreeToRead(const VersionSource& source);
+
+    /// The states of these paths in the backup's local snapshot; nothing where it can't be read soon.
+    std::optional<VersionReader::Stats> boundaryStates(
+        const std::vector<std::string>& paths, const BrowseBackup& backup);
+
+    /// The folder as it was in that backup. `countsItems` says by name whose items are counted. Throws `ReadError`.
+    BackupFolder listFolder(const std::string& path, const BrowseBackup& backup,
+        const BackupFolderEntry::CountsItems& countsItems, const VersionReader::CancellationTest& isCancelled,
+        const std::function<void(BackupObservation::Source)>& progress);
+
+    /// The item's state in that backup. `quick`: only if that is free, else `needsClick`. Throws `ReadError`.
+    BackupStat statItem(const std::string& readPath, const BrowseBackup& backup, bool quick,
+        const VersionReader::CancellationTest& isCancelled);
+
+private:
+    /// Something that is slow to find out, and when it was.
+    template <class Value>
+    struct Remembered {
+        Value value;
+        platform::Time at;
+    };
+    using Guard = std::lock_guard<std::mutex>;
+
+    bool isFresh(platform::Time at) const;
+    std::vector<LocalSnapshot> snapshotList();
+    std::vector<BackupPoint> storedPoints();
+    BackupFolder listFolderOnce(const std::string& path, const BrowseBackup& backup,
+        const BackupFolderEntry::CountsItems& countsItems, const VersionReader::CancellationTest& isCancelled,
+        const std::function<void(BackupObservation::Source)>& progress);
+    BackupObservation::Source observationSource(const VersionSource& source);
+
+    const std::shared_ptr<VersionReader> reader_;
+    const Inputs inputs_;
+    const std::shared_ptr<RestoreLedger> restoreLedger_;
+
+    std::mutex lock_; // held while a value is found out again, so that others wait for it instead of doing the same
+    std::optional<Remembered<std::vector<LocalSnapshot>>> snapshotList_;
+    std::optional<Remembered<std::vector<BackupPoint>>> stored_;
+};
+
+} // namespace corvane
