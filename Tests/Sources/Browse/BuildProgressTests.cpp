@@ -13,8 +13,8 @@ constexpr Time now{100000};
 
 BuildProgress::Phrases phrases()
 {
-    const auto time = [](Time time) { return "t" + std::to_string(time.floorSeconds()); };
-    return {time, time, [](const TMStatus&) { return "Copying 42%"; }, platform::Locale("en_US")};
+    const auto text = [](Time time) { return "t" + std::to_string(time.floorSeconds()); };
+    return {text, text, [](const TMStatus&) { return "Copying 42%"; }, platform::Locale("en_US")};
 }
 
 BuildProgress progress(const PipelineStatus& status) { return BuildProgress::describe(status, now, phrases()); }

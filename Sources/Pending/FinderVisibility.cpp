@@ -1,0 +1,141 @@
+#include "Sources/Pending/FinderVisibility.h"
+
+#include "Sources/Pending/FileExtension.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace corvane {
+namespace {
+
+std::string parentOf(const std::string& path)
+{
+    const std::size_t slash = path.rfind('/');
+    return slash == 0 ? "/" : path.substr(0, slash);
+}
+
+std::string_view nameOf(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+SharedOptional<HiddenReason> reason(HiddenReason::Kind kind, const std::string& path)
+{
+    return HiddenReason{kind, path};
+}
+
+} // namespace
+
+FinderVisibility::FinderVisibility(std::string home, std::shared_ptr<FileSystemProbe> files, std::size_t memoLimit)
+    : home_(std::move(home)),
+      cloudRoots_{home_ + "/Library/Mobile Documents", home_ + "/Library/CloudStorage"},
+      files_(std::move(files)),
+      memoLimit_(std::max<std::size_t>(memoLimit, 1))
+{}
+
+/// These are always shown, whatever lies above them.
+bool FinderVisibility::isStop(const std::string& path) const
+{
+    return path.empty() || path == "/" || path == home_ || path == cloudRoots_[0] || path == cloudRoots_[1];
+}
+
+Placement FinderVisibility::placement(const std::string& path, bool isFolder)
+{
+    if (isStop(path) || path.find('/') == path.npos)
+        return {};
+    const Facts around = facts(isFolder ? path : parentOf(path));
+    if (isFolder || around.package || around.hidden)
+        return {around.hidden, around.package, {}};
+    if (nameOf(path).starts_with('.'))
+        return {reason(HiddenReason::Kind::dotName, path), {}, {}};
+    if (around.isOnDisk && files_) {
+        const Flags flags = files_->finderFlags(path);
+        if (flags && flags->isHidden)
+            return {reason(HiddenReason::Kind::hiddenFlag, path), {}, {}};
+    }
+    return {};
+}
+
+FinderVisibility::Facts FinderVisibility::facts(const std::string& folder)
+{
+    if (isStop(folder))
+        return {{}, {}, true, {}};
+    std::uint64_t epoch = 0;
+    {
+        const std::lock_guard guard(lock_);
+        if (const auto known = folders_.find(folder); known != folders_.end())
+            return known->second;
+        epoch = epoch_;
+    }
+    if (folder.find('/') == folder.npos)
+        return {};
+    Facts found = look(folder, facts(parentOf(folder)));
+    remember(folder, found, epoch);
+    return found;
+}
+
+FinderVisibility::Facts FinderVisibility::look(const std::string& folder, const Facts& parent)
+{
+    if (parent.package)
+        return {parent.hidden, parent.package, false, {}};
+    Facts facts;
+    if (isPackageExtension(nameOf(folder)))
+        facts.package = folder;
+    if (parent.hidden) {
+        facts.hidden = parent.hidden;
+        return facts;
+    }
+    if (parent.isOnDisk && files_)
+        facts.seen = files_->finderFlags(folder);
+    const Flags flags = facts.seen.value_or(std::nullopt);
+    facts.isOnDisk = flags.has_value();
+    if (nameOf(folder).starts_with('.'))
+        facts.hidden = reason(HiddenReason::Kind::dotName, folder);
+    else if (flags && flags->isHidden)
+        facts.hidden = reason(HiddenReason::Kind::hiddenFlag, folder);
+    if (!facts.package && flags && flags->isDirectory && files_->isPackage(folder))
+        facts.package = folder;
+    return facts;
+}
+
+void FinderVisibility::remember(const std::string& folder, const Facts& facts, std::uint64_t epoch)
+{
+    const std::lock_guard guard(lock_);
+    if (epoch_ != epoch)
+        return; // it was learnt before the memory was emptied
+    if (folders_.size() >= memoLimit_) {
+        folders_.clear();
+        ++epoch_;
+        wasFull_ = true;
+    }
+    folders_.insert_or_assign(folder, facts);
+}
+
+bool FinderVisibility::revalidate()
+{
+    if (!files_)
+        return false;
+    std::vector<std::pair<std::string, Flags>> seen;
+    std::uint64_t epoch = 0;
+    bool wasFull = false;
+    {
+        const std::lock_guard guard(lock_);
+        for (const auto& [folder, facts] : folders_) {
+            if (facts.seen)
+                seen.emplace_back(folder, *facts.seen);
+        }
+        epoch = epoch_;
+        wasFull = std::exchange(wasFull_, false);
+    }
+    const bool isSame = std::all_of(
+        seen.begin(), seen.end(), [&](const auto& entry) { return files_->finderFlags(entry.first) == entry.second; });
+    if (isSame)
+        return wasFull;
+    const std::lock_guard guard(lock_);
+    if (epoch_ == epoch) {
+        folders_.clear();
+        ++epoch_;
+    }
+    return true;
+}
+
+} // namespace corvane

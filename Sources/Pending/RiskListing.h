@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Sources/Browse/BrowseChange.h"
+#include "Sources/Pending/CopyRisk.h"
+#include "Sources/Pending/FolderOverrides.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// A request for the documents whose last backed-up copy is about to go.
+struct RiskQuery {
+    platform::Time now;
+    FolderOverrides overrides;
+    std::int64_t limit = 0;
+
+    friend bool operator==(const RiskQuery&, const RiskQuery&) = default;
+};
+
+struct RiskItem {
+    BrowseChange change; // the row that shows the document
+    CopyRisk risk;
+
+    std::string id() const { return "risk|" + change.path; }
+    std::string fileName() const { return change.name(); }
+
+    friend bool operator==(const RiskItem&, const RiskItem&) = default;
+};
+
+struct RiskListing {
+    std::vector<RiskItem> items;      // the most urgent ones first
+    std::int64_t more = 0;            // that the limit left out
+    bool noBackupList = false;        // no backups are known, so nothing could be judged
+    bool severalDestinations = false; // for which no listing is made
+    bool isPartial = false;           // some documents were not looked at
+
+    friend bool operator==(const RiskListing&, const RiskListing&) = default;
+};
+
+} // namespace corvane
