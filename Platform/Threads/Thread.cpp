@@ -1,7 +1,9 @@
 #include "Platform/Threads/Thread.h"
 
+#include <linux/ioprio.h>
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
 
@@ -45,5 +47,11 @@ std::thread startThread(std::string name, Quality quality, Action body)
 
 const std::string& currentThreadName() { return threadName; }
 Quality currentThreadQuality() { return threadQuality; }
+
+void yieldDisk()
+{
+    constexpr int thisThread = 0;
+    ::syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, thisThread, IOPRIO_PRIO_VALUE(IOPRIO_CLASS_IDLE, 0));
+}
 
 } // namespace platform

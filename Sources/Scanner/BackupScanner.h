@@ -65,7 +65,8 @@ public:
     std::optional<ChecksCleanup> lastChecksCleanup() const;
 
 private:
-    std::shared_ptr<ScannerLoop> loop_; // shared with its thread
+    const std::shared_ptr<ScannerLoop> loop_; // shared with its thread
+    bool isStarted_ = false;
 };
 
 } // namespace corvane

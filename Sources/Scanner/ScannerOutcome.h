@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+
+namespace corvane {
+
+/// What comes after a step of the scanner: the next one at once, or a wait of at most so many seconds.
+struct ScannerOutcome {
+    std::optional<double> seconds;
+
+    static ScannerOutcome again() { return {}; }
+    static ScannerOutcome wait(double seconds) { return {seconds}; }
+
+    friend bool operator==(const ScannerOutcome&, const ScannerOutcome&) = default;
+};
+
+} // namespace corvane

@@ -1,0 +1,31 @@
+#include "Sources/Scanner/ScannerServices.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Language/Settings.h"
+#include "Sources/Backups/MountedBackups.h"
+#include "Sources/Base/BlockingWork.h"
+
+#include <chrono>
+#include <random>
+#include <thread>
+
+namespace corvane {
+
+ScannerServices::ScannerServices()
+    : log([](PipelineLogLevel, const LogText&) {}),
+      names([](platform::Time date) { return MountedBackups::folderName(date); }),
+      now(platform::Time::now),
+      random([generator = std::mt19937_64(std::random_device()())](std::int64_t end) mutable {
+          return std::uniform_int_distribution<std::int64_t>(0, end - 1)(generator);
+      }),
+      networkAvailable([] { return true; }),
+      deviceExists([](const std::string& device) { return platform::files::exists(platform::machine::path(device)); }),
+      spawn([](platform::Action action) {
+          BlockingWork::startThread(platform::Settings::shared().bundleIdentifier + ".backfill.attach",
+              platform::Quality::utility, std::move(action));
+      }),
+      sleepFor([](double seconds) { std::this_thread::sleep_for(std::chrono::duration<double>(seconds)); })
+{}
+
+} // namespace corvane
