@@ -108,7 +108,7 @@ void Restorer::checkDestination(const std::string& folder) const
     // The system itself may run from a snapshot, and every folder lies below its "/".
     const std::vector<MountedSnapshot> mounted = reader_->mounter().mountedSnapshots();
     if (std::any_of(mounted.begin(), mounted.end(), [&](const MountedSnapshot& mount) {
-            return mount.mountPoint != "/" && paths::isInside(folder, mount.mountPoint);
+            return mount.mountPoint != "/" && paths::isInside(folder, resolvingExistingAncestor(mount.mountPoint));
         }))
         throw RestoreError(Kind::destinationInsideSnapshot);
     if (::access(folder.c_str(), W_OK | X_OK) != 0)
