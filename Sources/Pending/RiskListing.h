@@ -6,6 +6,7 @@
 #include "Sources/Pending/FolderOverrides.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,9 @@ struct RiskItem {
     std::string id() const { return "risk|" + change.path; }
     std::string fileName() const { return change.name(); }
 
+    /// `change`: one that is known for the document already.
+    static RiskItem build(const FileHistory& history, CopyRisk risk, std::optional<BrowseChange> change = std::nullopt);
+
     friend bool operator==(const RiskItem&, const RiskItem&) = default;
 };
 
@@ -36,6 +40,16 @@ struct RiskListing {
     bool noBackupList = false;        // no backups are known, so nothing could be judged
     bool severalDestinations = false; // for which no listing is made
     bool isPartial = false;           // some documents were not looked at
+
+    /// Copies that are overdue come first, then what the deletion of the oldest backups will take, then what thinning
+    /// takes later.
+    static RiskListing ranked(
+        std::vector<RiskItem> items, std::int64_t limit, platform::Time now, bool noBackupList, bool isPartial);
+
+    /// Null where there is none.
+    const RiskItem* item(const std::string& id) const;
+    /// Of all documents at risk.
+    std::int64_t countSum() const { return static_cast<std::int64_t>(items.size()) + more; }
 
     friend bool operator==(const RiskListing&, const RiskListing&) = default;
 };
