@@ -1,12 +1,47 @@
 #include "Sources/Browse/FileHistory.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Pending/PresenceTimeline.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
+#include <utility>
 
 namespace corvane {
 
 using Kind = FileHistory::Presence::Kind;
+
+FileHistory FileHistory::fromBackupReads(
+    std::string path, const std::vector<platform::Time>& listed, const std::vector<BackupObservation>& reads)
+{
+    FileHistory history;
+    std::map<std::int64_t, const BackupObservation*> observed; // the last one of each backup counts
+    for (const BackupObservation& read : reads) {
+        if (read.path != path)
+            continue;
+        observed[read.backupKey] = &read;
+        history.isFolder |= read.signature && read.signature->kind == VersionSignature::Kind::directory;
+    }
+    std::set<std::int64_t> keys;
+    for (const platform::Time date : listed)
+        keys.insert(date.floorSeconds());
+    std::vector<PresenceTimeline::Facts> facts;
+    for (const std::int64_t key : keys) {
+        facts.emplace_back().key = key;
+        if (const auto read = observed.find(key); read != observed.end())
+            facts.back().observed = *read->second;
+    }
+    PresenceTimeline::Result told = PresenceTimeline::resultWithObservations(facts, keys, false);
+    history.path = std::move(path);
+    history.versions = std::move(told.versions);
+    history.presence = std::move(told.presence);
+    for (const std::int64_t key : told.unknown)
+        history.unknownBackups.push_back(BrowseBackup::forKey(key));
+    if (!keys.empty())
+        history.oldestBackup = BrowseBackup::forKey(*keys.begin());
+    return history;
+}
 
 std::string FileHistory::name() const { return platform::paths::lastComponent(path); }
 

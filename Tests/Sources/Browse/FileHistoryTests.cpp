@@ -181,3 +181,23 @@ TEST(FileHistory, TellsWhatWasReadAndWhatIsStillToRead)
     history.indexStart = backup(3);
     EXPECT_FALSE(history.readBeforeIndexStart());
 }
+
+TEST(FileHistory, IsToldByBackupReadsAlone)
+{
+    const std::vector<BackupObservation> reads = {read(20, State::absent), read(20, State::present, 7),
+        read(30, State::present, 8), read(40, State::absent), read(10, State::present, 1, "/other.txt")};
+    const FileHistory history = FileHistory::fromBackupReads("/a.txt", {{30}, {20.2}, {20.9}, {10}, {40}}, reads);
+    EXPECT_EQ(history.presence.size(), 4u);
+    EXPECT_EQ(history.oldestBackup->id, 10);
+    ASSERT_EQ(history.unknownBackups.size(), 1u);
+    EXPECT_EQ(history.unknownBackups.front().id, 10);
+    ASSERT_EQ(history.versions.size(), 2u);
+    EXPECT_EQ(history.versions.front().firstBackup.id, 20);
+    EXPECT_EQ(history.versions.front().signature->mtimeNs, 7);
+    EXPECT_EQ(history.deletion()->in->id, 40);
+    EXPECT_FALSE(history.isFolder);
+
+    const FileHistory nothing = FileHistory::fromBackupReads("/a.txt", {}, reads);
+    EXPECT_FALSE(nothing.oldestBackup);
+    EXPECT_TRUE(nothing.versions.empty());
+}
