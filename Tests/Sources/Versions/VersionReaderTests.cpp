@@ -1,4 +1,4 @@
-#include "Platform/Disks/Disks.h"
+#include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/LocalSnapshots.h"
@@ -63,6 +63,12 @@ protected:
             return error;
         }
         return ReadError::failed("it was read");
+    }
+
+    /// Time Machine ends its mounts of backups, on a disk that stays.
+    static void endTimeMachinesMounts()
+    {
+        disks::DiskRegistry::change([](disks::DiskRegistry& registry) { registry.mounts.clear(); });
     }
 
     PracticeMachine machine;
@@ -183,6 +189,102 @@ TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
     mayLeave.set_value();
     first.join();
     EXPECT_EQ(reader->withItem(access, body), "one");
+}
+
+TEST_F(VersionReading, MountsABackupForOneRead)
+{
+    const auto reader = makeReader();
+    const VersionSource source = VersionSource::backup(backup.name);
+    const auto turns = std::make_shared<BackupDiskTurns>(Time::now, 0.2);
+    reader->setDiskTurns(turns);
+    endTimeMachinesMounts();
+    ASSERT_FALSE(reader->mountedSnapshot(source));
+
+    std::vector<Stage> stages;
+    const auto note = [&](Stage stage) { stages.push_back(stage); };
+    EXPECT_EQ(files::read(reader->read(request("Documents/a.txt", source), never, note)), "one");
+    EXPECT_EQ(stages, (std::vector{Stage::opening, Stage::copying}));
+    EXPECT_FALSE(reader->mountedSnapshot(source));
+    EXPECT_TRUE(files::contents(reader->cache().mountRoot()).empty());
+    EXPECT_TRUE(turns->userHoldsDisk());
+    EXPECT_EQ(errorOf(*reader, request("Documents/a.txt2", VersionSource::backup("2001-01-01-000000"))),
+        ReadError(Kind::backupNotOnDestination));
+
+    std::optional<DestinationRoute> route = DestinationRoute{{"no such disk"}, "Green", false, true};
+    reader->setRoute([&](const VersionSource&) { return route; });
+    EXPECT_EQ(
+        errorOf(*reader, request("Documents/Talk.key", source)), ReadError::otherDiskNotConnected("Green", false));
+    route->isListed = false;
+    EXPECT_EQ(errorOf(*reader, request("Documents/Talk.key", source)), ReadError(Kind::backupNotOnDestination));
+    route.reset();
+    machine.detach("Blue");
+    EXPECT_EQ(errorOf(*reader, request("Documents/Talk.key", source)), ReadError::destinationNotConnected());
+}
+
+TEST_F(VersionReading, DoesNotTakeAVanishedMountForADeletedFile)
+{
+    const auto reader = makeReader();
+    VersionReader::Access access{machine.path("Documents/a.txt"), VersionSource::backup(backup.name)};
+    access.isCancelled = never;
+    access.progress = [](Stage) {};
+    const auto errorWith = [&](const auto& body) {
+        try {
+            reader->withItem(access, body);
+        } catch (const ReadError& error) {
+            return error;
+        }
+        return ReadError::failed("it went well");
+    };
+    const auto missing = [](const auto&...) -> int { throw ReadError(Kind::fileNotInBackup); };
+    EXPECT_EQ(errorWith(missing), ReadError(Kind::fileNotInBackup));
+    const auto listing = [](const auto&...) {
+        endTimeMachinesMounts();
+        return 0;
+    };
+    access.provesAbsence = true;
+    EXPECT_EQ(errorWith(listing), ReadError(Kind::snapshotGone));
+}
+
+/// A tool that takes too long: the snapshot is mounted after the caller gave up.
+struct LateMounter final : SnapshotMounting {
+    explicit LateMounter(std::shared_ptr<SnapshotMounting> real) : real_(std::move(real)) {}
+    std::vector<MountedSnapshot> mountedSnapshots() override { return real_->mountedSnapshots(); }
+    void mount(const std::string& name, const std::string& device, const std::string& point) override
+    {
+        late = [=, this] { real_->mount(name, device, point); };
+        throw SnapshotMountError(SnapshotMountError::Kind::timedOut);
+    }
+    void mount(const std::string& name, const std::string& device, const std::string& point, double) override
+    {
+        mount(name, device, point);
+    }
+    void unmount(const std::string& point) override { real_->unmount(point); }
+
+    std::function<void()> late;
+
+private:
+    std::shared_ptr<SnapshotMounting> real_;
+};
+
+TEST_F(VersionReading, CleansUpAMountThatCameTooLate)
+{
+    auto cache = VersionCache::startSession(machine.path("cache"));
+    const std::string mounts = cache->mountRoot();
+    const auto mounter =
+        std::make_shared<LateMounter>(std::make_shared<LiveSnapshotMounter>(mounts, machine.path("cache"), 60));
+    VersionReader::Services services;
+    services.mounter = mounter;
+    services.dataVolumeDevice = [] { return LiveSnapshotMounter::volumeSource(machine::dataVolume); };
+    VersionReader reader(std::move(cache), services, {}, {.lateMountRecheck = 1});
+    const VersionReader::Request asked = request("Documents/a.txt", VersionSource::localSnapshot(snapshot));
+    EXPECT_EQ(errorOf(reader, asked), ReadError::failed("mounting timed out"));
+    mounter->late();
+    ASSERT_TRUE(reader.mountedSnapshot(asked.source));
+    const Deadline deadline = Deadline::after(20);
+    while (!files::contents(mounts).empty() && !deadline.hasPassed())
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_FALSE(reader.mountedSnapshot(asked.source));
+    EXPECT_TRUE(files::contents(mounts).empty());
 }
 
 } // namespace
