@@ -70,10 +70,10 @@ bool moveTo(const std::string& from, const std::string& to)
     } catch (const platform::SystemError& error) {
         if (error.number() == EEXIST)
             return false;
+        const std::string reason = platform::errorText(error.number());
         // tr: Reason a restore failed: the item was copied, but couldn’t be given its name; %@ is the system’s reason.
         // Shown after “The restore failed:” in the window, so it starts lowercase and has no final period.
-        throw RestoreError::failed(
-            UILanguage::engineString({"can't name the restored item: %@", platform::errorText(error.number())}));
+        throw RestoreError::failed(UILanguage::engineString({"can't name the restored item: %@", reason}));
     }
 }
 

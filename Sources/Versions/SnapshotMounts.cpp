@@ -18,6 +18,7 @@ namespace corvane {
 namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::concat;
+using platform::TextKey;
 using Kind = ReadError::Kind;
 using Source = VersionSource::Kind;
 
@@ -261,10 +262,11 @@ std::string VersionReader::itemURL(
     if (!files::info(backup, &error)) {
         if (error == EPERM || error == EACCES)
             throw ReadError(Kind::notPermitted);
+        const std::string reason = platform::errorText(error);
         // tr: Reason a version can’t be read: the backup lacks its folder. %1$@ is the folder’s name, %2$@ the system’s
         // reason. Shown after “… can’t be read:” in the window, so it starts lowercase and has no final period.
-        throw ReadError::failed(UILanguage::engineString(
-            {"the backup has no %@.backup folder (%@)", source.name, platform::errorText(error)}));
+        const auto key = TextKey("the backup has no %@.backup folder (%@)");
+        throw ReadError::failed(UILanguage::engineString({key, source.name, reason}));
     }
     const std::optional<std::string> volume = BackupPoint::read(backup, preferredStoreUUID_).volumeFolder;
     if (!volume) {

@@ -19,11 +19,19 @@ namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::FileInfo;
 using platform::SystemError;
+using platform::TextKey;
 using Kind = RestoreError::Kind;
 
 namespace {
 
 constexpr double reportInterval = 0.1; // seconds
+
+/// `key` takes the item's name and the system's words.
+RestoreError textError(const TextKey& key, const std::string& item, int number)
+{
+    return RestoreError::failed(
+        UILanguage::engineString({key, paths::lastComponent(item), platform::errorText(number)}));
+}
 
 RestoreError readError(int number, const std::string& source)
 {
@@ -31,8 +39,8 @@ RestoreError readError(int number, const std::string& source)
         return ReadError(ReadError::Kind::notPermitted);
     // tr: Reason a restore failed: %1$@ is the name of an item that the backup doesn’t give out, %2$@ the system’s
     // reason. Shown after “The restore failed:” in the window, so it starts lowercase and has no final period.
-    return RestoreError::failed(
-        UILanguage::engineString({"can't read %@: %@", paths::lastComponent(source), platform::errorText(number)}));
+    const auto key = TextKey("can't read %@: %@");
+    return textError(key, source, number);
 }
 
 } // namespace
@@ -141,8 +149,8 @@ void TreeCopier::failToCreate(int number, const std::string& destination) const
         throw RestoreError::notEnoughSpace(expectedBytes_, std::nullopt);
     // tr: Reason a restore failed: %1$@ is the name of an item that couldn’t be created, %2$@ the system’s reason.
     // Shown after “The restore failed:” in the window, so it starts lowercase and has no final period.
-    throw RestoreError::failed(UILanguage::engineString(
-        {"can't write %@: %@", paths::lastComponent(destination), platform::errorText(number)}));
+    const auto key = TextKey("can't write %@: %@");
+    throw textError(key, destination, number);
 }
 
 RestoreError TreeCopier::copyError(int number, const std::string& source) const
@@ -164,8 +172,8 @@ RestoreError TreeCopier::copyError(int number, const std::string& source) const
     }
     // tr: Reason a restore failed: %1$@ is the name of an item that couldn’t be copied, %2$@ the system’s reason. Shown
     // after “The restore failed:” in the window, so it starts lowercase and has no final period.
-    return RestoreError::failed(
-        UILanguage::engineString({"copying %@ failed: %@", paths::lastComponent(source), platform::errorText(number)}));
+    const auto key = TextKey("copying %@ failed: %@");
+    return textError(key, source, number);
 }
 
 void TreeCopier::report(std::int64_t ofCurrentFile)
