@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -52,6 +53,16 @@ struct FolderOverrides {
 
     /// Whether there may be a choice for this folder: none for the root and the home folder.
     static bool isOverridableFolder(const std::string& path, const std::string& home);
+
+    /// Thrown for stored choices that can't be read. It tells nothing of the paths in them.
+    class DecodingError : public std::runtime_error {
+    public:
+        using std::runtime_error::runtime_error;
+    };
+
+    /// As the application stores them: {"files":{…},"folders":{"/Users/a/Private":"background"}}.
+    std::string encoded() const;
+    static FolderOverrides decoded(std::string_view text);
 
     friend bool operator==(const FolderOverrides&, const FolderOverrides&) = default;
 

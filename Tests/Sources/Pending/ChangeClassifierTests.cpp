@@ -156,3 +156,16 @@ TEST(ChangeClassifier, WhatMovesOutOfSightStaysInView)
         EXPECT_TRUE(classifier.isHidden(change.path, false));
     }
 }
+
+TEST(FolderOverrides, AreStoredAsTextAndReadBackWhole)
+{
+    FolderOverrides overrides;
+    overrides.setFolderSetting("/A \"b\"", ChangeVisibility::hidden);
+    overrides.setFileSetting("/é", ChangeVisibility::shown);
+    EXPECT_EQ(overrides.encoded(), R"({"files":{"/é":"mine"},"folders":{"/A \"b\"":"background"}})");
+    EXPECT_EQ(FolderOverrides::decoded(overrides.encoded()), overrides);
+    EXPECT_EQ(FolderOverrides::decoded(R"({"folders":{}})"), FolderOverrides());
+    for (const char* text : {"", "[]", "{}", R"({"folders":[]})", R"({"folders":{"/a":"shown"}})",
+             R"({"folders":{"/a":1}})", R"({"folders":{},"files":{"/a":"x"}})"})
+        EXPECT_THROW(FolderOverrides::decoded(text), FolderOverrides::DecodingError) << text;
+}
