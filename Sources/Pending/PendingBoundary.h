@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Sources/Backups/BackupPoint.h"
+#include "Sources/Index/BoundarySample.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// Where the newest backup ends in the stream of events. What is up to `low` is in the backup, what is above `high` is
+/// not; between the two nobody knows.
+struct PendingBoundary {
+    std::int64_t backup = 0; // its key
+    std::uint64_t low = 0;
+    std::uint64_t high = 0; // never below `low`
+
+    PendingBoundary() = default;
+    PendingBoundary(std::int64_t key, std::uint64_t lower, std::uint64_t upper)
+        : backup(key), low(lower), high(upper < lower ? lower : upper)
+    {}
+
+    bool isEstimated() const { return low < high; }
+    bool isNear(std::uint64_t eventID) const { return isEstimated() && eventID <= high; }
+
+    /// What the backup itself records; nothing where that is of another event store than the journal's.
+    static std::optional<PendingBoundary> forBackupPoint(
+        const BackupPoint& point, const std::optional<std::string>& storeUUID);
+    /// An estimate from samples that show the backup running.
+    static std::optional<PendingBoundary> boundaryRange(
+        const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID, std::int64_t backup);
+
+    friend bool operator==(const PendingBoundary&, const PendingBoundary&) = default;
+};
+
+} // namespace corvane

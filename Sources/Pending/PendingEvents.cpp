@@ -1,0 +1,150 @@
+#include "Sources/Pending/PendingEvents.h"
+
+#include "Sources/Pending/EventChunks.h"
+#include "Sources/Pending/EventRangeSets.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace corvane {
+void PendingEvents::clear()
+{
+    dropRead();
+    changed_.clear();
+    overflow_.reset();
+    overflowWidth_ = 0;
+    isSelection_ = false;
+    selected_.clear();
+    floor_ = 0;
+    counted_.clear();
+}
+
+void PendingEvents::dropRead()
+{
+    durable_.clear();
+    consumed_.clear();
+    live_.clear();
+    liveRead_.clear();
+    ++generation_;
+}
+
+bool PendingEvents::read(const ReadingPlan& plan, const Source& source, const FolderOverrides& overrides, bool lists)
+{
+    if (!overflow_ && readAll(plan, source))
+        return true;
+    const bool isUsable = isSelection_ && (!lists || overrides == overrides_);
+    if (!isUsable && !lists) {
+        dropRead();
+        return false;
+    }
+    if (!isUsable) {
+        if (isSelection_)
+            dropRead(); // what others show was not kept
+        beginSelection(overrides, source.home);
+    }
+    readSelection(plan, source);
+    return true;
+}
+
+std::optional<PathSummary> PendingEvents::summary(const std::string& path) const
+{
+    const auto settled = durable_.find(path);
+    const auto recent = live_.find(path);
+    if (settled == durable_.end())
+        return recent == live_.end() ? std::nullopt : std::optional(recent->second);
+    PathSummary summary = settled->second;
+    if (recent != live_.end())
+        summary.absorb(recent->second);
+    return summary;
+}
+
+void PendingEvents::addPaths(PathSet& paths) const
+{
+    for (const Summaries* summaries : {&durable_, &live_}) {
+        for (const auto& [path, summary] : *summaries)
+            paths.insert(path);
+    }
+}
+
+/// Events that are folded in twice do no harm.
+void PendingEvents::fold(const Summaries& summaries, Summaries& into)
+{
+    for (const auto& [path, summary] : summaries) {
+        const auto [known, isNew] = into.try_emplace(path, summary);
+        if (!isNew)
+            known->second.absorb(summary);
+    }
+    markChanged(summaries);
+}
+
+void PendingEvents::markChanged(const Summaries& summaries)
+{
+    for (const auto& [path, summary] : summaries)
+        changed_.insert(path);
+}
+
+std::size_t PendingEvents::pathsIn(const Summaries& summaries) const
+{
+    return durable_.size() + static_cast<std::size_t>(std::count_if(summaries.begin(), summaries.end(),
+                                 [&](const auto& entry) { return !durable_.contains(entry.first); }));
+}
+
+bool PendingEvents::readAll(const ReadingPlan& plan, const Source& source)
+{
+    EventChunks chunks(subtractRanges(plan.durable, consumed_), chunkWidth, source.journal.newestEventID().value_or(0));
+    while (const std::optional<EventRange> chunk = chunks.next()) {
+        if (!readChunk(*chunk, source))
+            return false;
+    }
+    if (!subtractRanges(liveRead_, plan.live).empty()) { // the segment ended, or lost something
+        markChanged(live_);
+        live_.clear();
+        liveRead_.clear();
+    }
+    return readLive(subtractRanges(plan.live, liveRead_), source);
+}
+
+bool PendingEvents::readChunk(const EventRange& chunk, const Source& source)
+{
+    std::vector<EventRange> parts{chunk};
+    if (!liveRead_.empty() && subtractRanges(liveRead_, parts).empty()) {
+        // What was read while it was recorded is settled now.
+        fold(live_, durable_);
+        parts = subtractRanges(parts, liveRead_);
+        consumed_ = uniteRanges(consumed_, liveRead_);
+        live_.clear();
+        liveRead_.clear();
+    }
+    for (const EventRange& part : parts) {
+        const auto found = source.journal.pathSummaries(
+            source.home, part, chunkWidth, nullptr, [this](std::size_t paths) { return isTooMany(paths); });
+        const std::size_t paths = pathsIn(found.paths);
+        fold(found.paths, durable_);
+        consumed_ = uniteRanges(consumed_, {part});
+        if (isTooMany(paths))
+            return noteOverflow(found.paths);
+    }
+    return true;
+}
+
+bool PendingEvents::readLive(const std::vector<EventRange>& ranges, const Source& source)
+{
+    for (const EventRange& range : ranges) {
+        const auto found = source.journal.pathSummaries(
+            source.home, range, chunkWidth, nullptr, [this](std::size_t paths) { return isTooMany(paths); });
+        fold(found.paths, live_);
+        liveRead_ = uniteRanges(liveRead_, {range});
+        if (isTooMany(pathsIn(live_)))
+            return noteOverflow(live_);
+    }
+    return true;
+}
+
+bool PendingEvents::noteOverflow(const Summaries& found)
+{
+    overflow_ = static_cast<std::int64_t>(pathsIn(live_));
+    overflowWidth_ = found.size();
+    return false;
+}
+
+} // namespace corvane

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "Sources/Indexer/PathSets.h"
+#include "Sources/Journal/JournalStore.h"
+#include "Sources/Pending/DistinctCount.h"
+#include "Sources/Pending/FolderOverrides.h"
+#include "Sources/Pending/ReadingPlan.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace corvane {
+
+/// The journal's events since a backup, summed up for each path. What was read is kept, so that only new events are
+/// read. When more than `maxPaths` paths changed, their number is all that is known, or only a selection is kept: the
+/// shown paths that changed last.
+class PendingEvents {
+public:
+    explicit PendingEvents(std::size_t maxPaths) : maxPaths_(maxPaths) {}
+
+    struct Source {
+        JournalStore& journal;
+        const std::string& home; // only what lies in it is read
+    };
+
+    /// True: there are summaries to work with. False: too much changed, and the caller only counts. `lists`: a
+    /// selection is wanted then, of what `overrides` show. What was read before a failure is not read again.
+    bool read(const ReadingPlan& plan, const Source& source, const FolderOverrides& overrides, bool lists);
+    /// Whether a selection that these overrides made can be used for the reading.
+    bool isSelectedFor(const FolderOverrides& overrides) const { return !isSelection_ || overrides == overrides_; }
+
+    /// How many paths changed at least, once they are too many.
+    std::optional<std::int64_t> overflow() const { return overflow_; }
+    bool isSelection() const { return isSelection_; }
+
+    std::optional<PathSummary> summary(const std::string& path) const;
+    std::size_t pathCount() const { return durable_.size() + live_.size(); } // some count twice
+    void addPaths(PathSet& paths) const;
+
+    /// The paths whose summaries changed or went since they were last taken.
+    PathSet takeChanged() { return std::exchange(changed_, {}); }
+    bool hasChanged() const { return !changed_.empty(); }
+    /// Grows when the paths that are kept are chosen anew: then nothing holds that was concluded from them.
+    std::uint64_t generation() const { return generation_; }
+
+    /// For another backup.
+    void clear();
+
+private:
+    using Summaries = JournalStore::PathSummaries;
+    class Admission;
+
+    static constexpr std::uint64_t chunkWidth = 4'000'000; // event IDs in one reading
+
+    void fold(const Summaries& summaries, Summaries& into);
+    void markChanged(const Summaries& summaries);
+    std::size_t pathsIn(const Summaries& summaries) const; // together with the settled ones
+    bool isTooMany(std::size_t paths) const { return paths > maxPaths_; }
+    void dropRead();
+
+    // Every path is kept. False: there are too many.
+    bool readAll(const ReadingPlan& plan, const Source& source);
+    bool readChunk(const EventRange& chunk, const Source& source);
+    bool readLive(const std::vector<EventRange>& ranges, const Source& source);
+    bool noteOverflow(const Summaries& found);
+
+    // A selection of the paths is kept.
+    void beginSelection(const FolderOverrides& overrides, const std::string& home);
+    void readSelection(const ReadingPlan& plan, const Source& source);
+    void readSelected(const EventRange& range, const Source& source, Summaries& into);
+    /// Reads the rest for the selected paths alone, where counting all others would take too long.
+    bool finishQuickly(const std::vector<EventRange>& rest, const Source& source);
+    bool admits(const PathSummary& summary, const std::string& home);
+    void trim(std::size_t slack);
+    std::uint64_t newestEvent(const std::string& path) const;
+    std::size_t slack() const;
+
+    const std::size_t maxPaths_;
+
+    Summaries durable_; // of settled ranges
+    std::vector<EventRange> consumed_;
+    Summaries live_; // of the segment that is being recorded
+    std::vector<EventRange> liveRead_;
+    PathSet changed_;
+    std::uint64_t generation_ = 0;
+
+    std::optional<std::int64_t> overflow_;
+    std::size_t overflowWidth_ = 0; // paths in the reading that passed the limit
+    bool isSelection_ = false;
+    FolderOverrides overrides_; // that made the selection
+    PathSet selected_;
+    std::uint64_t floor_ = 0; // what changed last at this event or before is not selected any more; 0: not known
+    DistinctCount counted_;   // hashes of all changed paths
+
+    // While one range is read for the selection.
+    std::vector<std::string> admitted_;
+    PathMap<std::uint64_t> newest_; // of paths whose summaries are still to come
+};
+
+} // namespace corvane

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Sources/Backups/FileLookup.h"
+#include "Sources/Journal/PathSummary.h"
+#include "Sources/Pending/EventTimeMap.h"
+#include "Sources/Pending/PendingBoundary.h"
+#include "Sources/Pending/PendingItem.h"
+
+#include <optional>
+
+namespace corvane {
+
+/// What is known of one path that changed since the newest backup. The events tell what happened, but not always what
+/// the backup holds.
+struct PendingEvidence {
+    PathSummary events;
+    std::optional<RenameHalf> rename; // where the first event is one and its other side was found
+    bool isInsideCreated = false;     // a folder around it was created since the backup
+    FileLookup now = FileLookup::unknown();
+    /// What the backup holds there, once somebody looked: an empty value is nothing.
+    std::optional<std::optional<FileStat>> inBackup;
+};
+
+struct PendingConclusion {
+    std::optional<PendingItem> item; // nothing: there is no change to show
+    bool needsFact = false;          // a look into the backup would tell more
+};
+
+PendingConclusion concludePending(const PendingEvidence& evidence, const PendingBoundary& boundary,
+    const SharedOptional<BrowseBackup>& newest, const EventTimeMap& clock);
+
+} // namespace corvane

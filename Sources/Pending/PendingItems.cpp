@@ -1,0 +1,156 @@
+#include "Sources/Pending/PendingItems.h"
+
+#include <utility>
+
+namespace corvane {
+namespace {
+
+using Kind = ChangeEvent::Kind;
+
+void setMember(PathSet& set, const std::string& path, bool isMember)
+{
+    if (isMember)
+        set.insert(path);
+    else
+        set.erase(path);
+}
+
+bool isCreatedFolder(const PathSummary& events)
+{
+    return containsAny(events.kinds, Kind::directory) &&
+           (events.firstKind & (Kind::created | Kind::removed | Kind::renamed)) == Kind::created;
+}
+
+} // namespace
+
+void PendingItems::reset()
+{
+    items_.clear();
+    dirty_.clear();
+    unknownOlder_.clear();
+    untimed_.clear();
+    mustScan_.clear();
+    created_.clear();
+    open_.clear();
+    inBackup_.clear();
+}
+
+void PendingItems::resetForOtherEvents()
+{
+    reset();
+    existence_.clear();
+    renames_.clear();
+}
+
+std::int64_t PendingItems::answer(const BackupStates& states, const std::vector<std::string>& paths)
+{
+    std::int64_t count = 0;
+    for (const std::string& path : paths) {
+        const auto state = states.find(path);
+        if (state == states.end())
+            continue;
+        inBackup_.insert_or_assign(path, state->second);
+        open_.erase(path);
+        dirty_.insert(path);
+        ++count;
+    }
+    return count;
+}
+
+void PendingItems::update(const Context& context)
+{
+    noteCreatedFolders(context.events);
+    if (clock_ != context.clock.signature())
+        dirty_.insert(untimed_.begin(), untimed_.end());
+    for (const std::string& path : dirty_)
+        update(path, context);
+    clock_ = context.clock.signature();
+    dirty_.clear();
+    trimMemory(context.events);
+}
+
+void PendingItems::noteCreatedFolders(const PendingEvents& events)
+{
+    bool hasMore = false;
+    bool hasLess = false; // older events came in, and one of them shows that the folder was there
+    for (const std::string& path : dirty_) {
+        const std::optional<PathSummary> summary = events.summary(path);
+        if (summary && isCreatedFolder(*summary))
+            hasMore |= created_.insert(path).second;
+        else if (summary)
+            hasLess |= created_.erase(path) > 0;
+    }
+    if (hasLess)
+        events.addPaths(dirty_);
+    else if (hasMore)
+        dirty_.insert(unknownOlder_.begin(), unknownOlder_.end());
+}
+
+void PendingItems::update(const std::string& path, const Context& context)
+{
+    const std::optional<PathSummary> events = context.events.summary(path);
+    if (!events) {
+        items_.erase(path);
+        existence_.erase(path);
+        for (PathSet* set : {&unknownOlder_, &mustScan_, &untimed_})
+            set->erase(path);
+        open_.erase(path);
+        return;
+    }
+    PendingEvidence evidence;
+    evidence.events = *events;
+    evidence.rename = rename(*events, context.journal);
+    evidence.isInsideCreated =
+        !created_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return created_.contains(folder); });
+    evidence.now = lookUp(*events, context.lookup);
+    if (const auto held = inBackup_.find(path); held != inBackup_.end())
+        evidence.inBackup = held->second;
+
+    PendingConclusion conclusion = concludePending(evidence, context.boundary, context.newest, context.clock);
+    const std::optional<PendingItem>& item = conclusion.item;
+    setMember(mustScan_, path, containsAny(events->kinds, Kind::mustScan));
+    setMember(unknownOlder_, path, item && item->olderUnknown);
+    setMember(untimed_, path, item && !item->change.changedAt && events->lastSource == ChangeEvent::Source::history);
+    if (conclusion.needsFact)
+        open_.insert(path);
+    else
+        open_.erase(path);
+    if (item)
+        items_.insert_or_assign(path, std::move(*conclusion.item));
+    else
+        items_.erase(path);
+}
+
+std::optional<RenameHalf> PendingItems::rename(const PathSummary& events, JournalStore& journal)
+{
+    constexpr std::uint64_t radius = 64; // both halves are recorded together
+    if (events.firstRenameID != events.firstID || !events.firstRenameFileID)
+        return std::nullopt;
+    const auto known = renames_.find(events.firstID);
+    if (known != renames_.end())
+        return known->second;
+    auto partner = journal.renamePartner(events.firstID, *events.firstRenameFileID, radius);
+    std::optional<RenameHalf> half;
+    if (partner)
+        half = RenameHalf{events.firstID < partner->eventID, std::move(partner->path)};
+    return renames_[events.firstID] = std::move(half);
+}
+
+const FileLookup& PendingItems::lookUp(const PathSummary& events, const Lookup& lookup)
+{
+    const auto known = existence_.find(events.path);
+    if (known != existence_.end() && known->second.at >= events.lastID)
+        return known->second.found;
+    return existence_.insert_or_assign(events.path, Existence{lookup(events.path), events.lastID}).first->second.found;
+}
+
+void PendingItems::trimMemory(const PendingEvents& events)
+{
+    const std::size_t limit = 2 * events.pathCount() + 10'000;
+    if (existence_.size() > limit)
+        std::erase_if(existence_, [&](const auto& entry) { return !events.summary(entry.first); });
+    if (renames_.size() > limit)
+        renames_.clear();
+}
+
+} // namespace corvane

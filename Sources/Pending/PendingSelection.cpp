@@ -1,0 +1,171 @@
+// How `PendingEvents` keeps a selection of the paths when too many changed.
+
+#include "Sources/Pending/EventChunks.h"
+#include "Sources/Pending/EventRangeSets.h"
+#include "Sources/Pending/NameVisibility.h"
+#include "Sources/Pending/PendingEvents.h"
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+
+namespace corvane {
+
+/// The reading of one range. What it admitted is given up again if it fails.
+class PendingEvents::Admission {
+public:
+    explicit Admission(PendingEvents& events) : events_(events) {}
+    ~Admission()
+    {
+        if (!isKept_) {
+            for (const std::string& path : events_.admitted_)
+                events_.selected_.erase(path);
+        }
+        events_.admitted_.clear();
+        events_.newest_.clear();
+    }
+    Admission(const Admission&) = delete;
+    Admission& operator=(const Admission&) = delete;
+
+    void keep() { isKept_ = true; }
+
+private:
+    PendingEvents& events_;
+    bool isKept_ = false;
+};
+
+void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::string& home)
+{
+    Summaries read = std::exchange(durable_, {});
+    fold(live_, read);
+    live_.clear();
+    liveRead_.clear();
+    ++generation_;
+    isSelection_ = true;
+    overrides_ = overrides;
+    selected_.clear();
+    floor_ = 0;
+
+    Admission admission(*this);
+    for (const auto& [path, summary] : read) {
+        if (admits(summary, home))
+            durable_.emplace(path, summary);
+    }
+    admission.keep();
+}
+
+void PendingEvents::readSelection(const ReadingPlan& plan, const Source& source)
+{
+    EventChunks chunks(subtractRanges(plan.durable, consumed_), chunkWidth, source.journal.newestEventID().value_or(0));
+    while (const std::optional<EventRange> chunk = chunks.next()) {
+        const bool isTooOld = selected_.size() >= maxPaths_ && floor_ >= chunk->upperInclusive;
+        if (isTooOld && finishQuickly(uniteRanges(chunks.rest(), {*chunk}), source))
+            break;
+        readSelected(*chunk, source, durable_);
+        consumed_ = uniteRanges(consumed_, {*chunk});
+        trim(slack());
+    }
+    markChanged(live_);
+    live_.clear();
+    liveRead_.clear();
+    for (const EventRange& range : plan.live)
+        readSelected(range, source, live_);
+    trim(0);
+    overflow_ = std::max(overflow_.value_or(0), static_cast<std::int64_t>(counted_.count()));
+}
+
+void PendingEvents::readSelected(const EventRange& range, const Source& source, Summaries& into)
+{
+    Admission admission(*this);
+    Summaries found = source.journal
+                          .pathSummaries(
+                              source.home, range, chunkWidth,
+                              [&](const PathSummary& summary) { return admits(summary, source.home); }, nullptr)
+                          .paths;
+    const auto isGone = [this](const std::string& path) { return !selected_.contains(path); };
+    std::erase_if(found, [&](const auto& entry) { return isGone(entry.first); });
+    std::erase_if(admitted_, isGone);
+    // What was read before these paths were selected was not kept for them.
+    const std::vector<EventRange> before = intersectRanges(consumed_, {{0, range.lowerExclusive}});
+    fold(source.journal.summariesForPaths(admitted_, before), durable_);
+    fold(found, into);
+    admission.keep();
+}
+
+bool PendingEvents::finishQuickly(const std::vector<EventRange>& rest, const Source& source)
+{
+    if (overflowWidth_ < 10 * selected_.size())
+        return false;
+    const auto limit = static_cast<std::int64_t>(8 * selected_.size());
+    std::int64_t events = 0;
+    for (const EventRange& range : rest)
+        events += source.journal.countEvents(range, limit + 1).count;
+    if (events <= limit)
+        return false;
+    fold(source.journal.summariesForPaths({selected_.begin(), selected_.end()}, rest), durable_);
+    consumed_ = uniteRanges(consumed_, rest);
+    return true;
+}
+
+bool PendingEvents::admits(const PathSummary& summary, const std::string& home)
+{
+    const std::string& path = summary.path;
+    counted_.add(std::hash<std::string>()(path));
+    if (selected_.contains(path)) {
+        std::uint64_t& newest = newest_[path];
+        newest = std::max(newest, summary.lastID);
+        return true;
+    }
+    if (!isShownByName(path, home, overrides_))
+        return false;
+    if (selected_.size() >= maxPaths_) {
+        if (floor_ == 0) {
+            floor_ = std::numeric_limits<std::uint64_t>::max();
+            for (const std::string& selected : selected_)
+                floor_ = std::min(floor_, newestEvent(selected));
+        }
+        if (floor_ >= summary.lastID)
+            return false;
+    }
+    selected_.insert(path);
+    admitted_.push_back(path);
+    newest_[path] = summary.lastID;
+    trim(slack());
+    return selected_.contains(path);
+}
+
+void PendingEvents::trim(std::size_t slack)
+{
+    if (selected_.size() <= maxPaths_ + slack)
+        return;
+    std::vector<std::pair<std::uint64_t, std::string>> ranked;
+    ranked.reserve(selected_.size());
+    for (const std::string& path : selected_)
+        ranked.emplace_back(newestEvent(path), path);
+    const auto last = ranked.begin() + static_cast<std::ptrdiff_t>(maxPaths_ - 1);
+    std::nth_element(ranked.begin(), last, ranked.end(), std::greater<>());
+    floor_ = last->first;
+    for (auto entry = last + 1; entry != ranked.end(); ++entry) {
+        const std::string& path = entry->second;
+        selected_.erase(path);
+        durable_.erase(path);
+        live_.erase(path);
+        newest_.erase(path);
+        changed_.insert(path);
+    }
+}
+
+std::uint64_t PendingEvents::newestEvent(const std::string& path) const
+{
+    std::uint64_t newest = 0;
+    for (const Summaries* summaries : {&durable_, &live_}) {
+        if (const auto known = summaries->find(path); known != summaries->end())
+            newest = std::max(newest, known->second.lastID);
+    }
+    const auto coming = newest_.find(path);
+    return coming == newest_.end() ? newest : std::max(newest, coming->second);
+}
+
+std::size_t PendingEvents::slack() const { return std::max<std::size_t>(maxPaths_ / 20, 1); }
+
+} // namespace corvane
