@@ -57,20 +57,35 @@ Placement FinderVisibility::placement(const std::string& path, bool isFolder)
 
 FinderVisibility::Facts FinderVisibility::facts(const std::string& folder)
 {
-    if (isStop(folder))
-        return {{}, {}, true, {}};
+    // Up to the nearest folder of which something is known, then down again.
+    std::vector<std::string> below;
+    Facts facts;
     std::uint64_t epoch = 0;
     {
         const std::lock_guard guard(lock_);
-        if (const auto known = folders_.find(folder); known != folders_.end())
-            return known->second;
         epoch = epoch_;
+        for (std::string path = folder;; path = parentOf(path)) {
+            if (isStop(path)) {
+                facts.isOnDisk = true;
+                break;
+            }
+            if (const auto known = folders_.find(path); known != folders_.end()) {
+                facts = known->second;
+                break;
+            }
+            if (path.find('/') == path.npos)
+                break;
+            below.push_back(path);
+        }
     }
-    if (folder.find('/') == folder.npos)
-        return {};
-    Facts found = look(folder, facts(parentOf(folder)));
-    remember(folder, found, epoch);
-    return found;
+    for (auto path = below.rbegin(); path != below.rend(); ++path) {
+        // What lies in a hidden folder or a package is told by that folder. Remembered too, it would crowd out others.
+        const bool isWorthRemembering = !facts.hidden && !facts.package;
+        facts = look(*path, facts);
+        if (isWorthRemembering)
+            remember(*path, facts, epoch);
+    }
+    return facts;
 }
 
 FinderVisibility::Facts FinderVisibility::look(const std::string& folder, const Facts& parent)
