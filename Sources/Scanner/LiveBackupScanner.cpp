@@ -28,9 +28,6 @@ constexpr double destinationInfoTimeout = 10;
 constexpr double attachTimeout = 120;
 constexpr double maxStatusAge = 360;
 
-/// The scanner, for those who are made before it and must not keep it alive.
-using LaterScanner = std::shared_ptr<std::weak_ptr<BackupScanner>>;
-
 bool isNetworkDestination()
 {
     try {
@@ -40,8 +37,8 @@ bool isNetworkDestination()
     }
 }
 
-std::shared_ptr<LiveScanMounter> makeMounter(
-    const BackupScannerConfiguration& configuration, const ScannerServices& services, const LaterScanner& scanner)
+std::shared_ptr<LiveScanMounter> makeMounter(const BackupScannerConfiguration& configuration,
+    const ScannerServices& services, std::function<std::vector<std::string>()> sessionDevices)
 {
     const std::string& parent = VersionCache::defaultParent();
     std::shared_ptr<VersionCache> cache = VersionCache::startSession(parent);
@@ -50,11 +47,7 @@ std::shared_ptr<LiveScanMounter> makeMounter(
     const LiveScanMounter::Services mounting{.cache = cache,
         .mounter = std::make_shared<LiveSnapshotMounter>(cache->mountRoot(), parent, unmountTimeout),
         .ownDevices = LiveSnapshotMounter::ownDisks,
-        .sessionDevices =
-            [scanner] {
-                const std::shared_ptr<BackupScanner> current = scanner->lock();
-                return current ? current->connectedSessionDevices() : std::vector<std::string>();
-            },
+        .sessionDevices = std::move(sessionDevices),
         .deviceExists = services.deviceExists,
         .isNetworkDestination = isNetworkDestination,
         .destinations = [] { return TMUtil::destinationInfo(destinationInfoTimeout); },
@@ -76,19 +69,15 @@ std::function<bool()> watchNetwork()
 
 } // namespace
 
-std::shared_ptr<BackupScanner> makeLiveBackupScanner(const std::string& indexFile,
-    const std::vector<std::string>& scopes, std::shared_ptr<BackupActivity> activity, bool manualOnly, EngineLog log)
+ScannerServices liveScannerServices(const std::string& indexFile, const BackupScannerConfiguration& configuration,
+    std::shared_ptr<BackupActivity> activity, EngineLog log, std::function<std::vector<std::string>()> sessionDevices)
 {
-    BackupScannerConfiguration configuration = BackupScannerConfiguration::standard(scopes);
-    configuration.manualOnly = manualOnly;
     const std::string scanFile = BackupScanStore::storeURL(indexFile);
-    const LaterScanner later = std::make_shared<std::weak_ptr<BackupScanner>>();
-
     ScannerServices services;
     services.store = BackupScanStore::openForScanning(scanFile);
     services.index = std::make_shared<StoreIndexSource>(indexFile);
     services.sink = std::make_shared<IndexScanSink>(indexFile);
-    const std::shared_ptr<LiveScanMounter> mounter = makeMounter(configuration, services, later);
+    const std::shared_ptr<LiveScanMounter> mounter = makeMounter(configuration, services, std::move(sessionDevices));
     services.mounter = mounter;
     services.conditions = std::make_shared<LiveScanConditions>(std::move(activity), maxStatusAge);
     services.backupList = [index = std::make_shared<ReadOnlyIndex>(indexFile)] {
@@ -101,8 +90,20 @@ std::shared_ptr<BackupScanner> makeLiveBackupScanner(const std::string& indexFil
     services.idleSleep = std::make_shared<LiveIdleSleepAssertion>();
     services.onStop = [mounter] { mounter->shutDown(); };
     services.networkAvailable = watchNetwork();
+    return services;
+}
 
-    auto scanner = std::make_shared<BackupScanner>(std::move(configuration), std::move(services));
+std::shared_ptr<BackupScanner> makeLiveBackupScanner(const std::string& indexFile,
+    const std::vector<std::string>& scopes, std::shared_ptr<BackupActivity> activity, bool manualOnly, EngineLog log)
+{
+    BackupScannerConfiguration configuration = BackupScannerConfiguration::standard(scopes);
+    configuration.manualOnly = manualOnly;
+    const auto later = std::make_shared<std::weak_ptr<BackupScanner>>(); // there is none yet
+    auto scanner = std::make_shared<BackupScanner>(
+        configuration, liveScannerServices(indexFile, configuration, std::move(activity), std::move(log), [later] {
+            const std::shared_ptr<BackupScanner> current = later->lock();
+            return current ? current->connectedSessionDevices() : std::vector<std::string>();
+        }));
     *later = scanner;
     return scanner;
 }

@@ -4,6 +4,7 @@
 #include "Sources/Index/BackupActivity.h"
 #include "Sources/Scanner/BackupScanner.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -14,5 +15,10 @@ namespace corvane {
 /// where its own store, which lies beside that file, can't be opened.
 std::shared_ptr<BackupScanner> makeLiveBackupScanner(const std::string& indexFile,
     const std::vector<std::string>& scopes, std::shared_ptr<BackupActivity> activity, bool manualOnly, EngineLog log);
+
+/// What that scanner works with: the real thing throughout. `sessionDevices`: see
+/// `BackupScanner::connectedSessionDevices`.
+ScannerServices liveScannerServices(const std::string& indexFile, const BackupScannerConfiguration& configuration,
+    std::shared_ptr<BackupActivity> activity, EngineLog log, std::function<std::vector<std::string>()> sessionDevices);
 
 } // namespace corvane
