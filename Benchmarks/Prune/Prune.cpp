@@ -5,16 +5,18 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
 #include <random>
 #include <thread>
 
-// The older half of two million events goes from the journal, as in the daily pass, while a recorder writes into it.
+// The older half of a million events goes from the journal: in batches against a single deletion of the bare rows, and
+// as in the daily pass, while a recorder writes.
 
 using namespace corvane;
 
 namespace {
 
-constexpr std::uint64_t eventCount = 2'000'000;
+constexpr std::uint64_t eventCount = 1'000'000;
 constexpr std::uint64_t recorded = 1'000; // in one delivery
 
 std::vector<ChangeEvent> makeEvents(std::uint64_t first, std::uint64_t count, std::mt19937& random)
@@ -69,7 +71,10 @@ int main()
     for (std::uint64_t first = 1; first < eventCount; first += 10'000)
         journal->append(makeEvents(first, 10'000, random));
 
+    journal->checkpoint();
     const EventRange older{0, eventCount / 2};
+    const std::string full = platform::paths::append(folder, "full");
+    std::filesystem::copy_file(file, full);
     measureWhileRecording(
         "estimating", file, [&] { return journal->pruneEstimate({older}).events; }, "events");
     measureWhileRecording(
@@ -90,5 +95,28 @@ int main()
             return journal->incrementalVacuum({2'560, 0.05});
         },
         "bytes");
+
+    int copies = 0;
+    const auto copy = [&] {
+        const std::string path = platform::paths::append(folder, std::to_string(++copies));
+        std::filesystem::copy_file(full, path);
+        return JournalStore::open(path, {});
+    };
+    measure::compare("prune",
+        {"batches of 10,000 events",
+            [&] {
+                const auto store = copy();
+                return measure::secondsFor([&] { store->deleteRange(older, {10'000}); });
+            }},
+        {"all rows at once",
+            [&] {
+                const auto store = copy();
+                const auto guard = store->lock();
+                return measure::secondsFor([&] {
+                    guard.database().execute(
+                        "DELETE FROM events WHERE event_id <= " + std::to_string(older.upperInclusive));
+                });
+            }},
+        static_cast<double>(older.upperInclusive), "events");
     platform::files::remove(folder);
 }
