@@ -23,6 +23,8 @@ struct PathRecord {
     std::int64_t changeCount = 0;
     std::int64_t backupCount = 0;               // in which it was added or modified
     const GlanceBackupInput* counted = nullptr; // the last of these
+    Kind kind = Kind::metadata;                 // of the newest one
+    bool isDocument = false;
 };
 
 struct HiddenMove {
@@ -65,7 +67,6 @@ private:
     void record(const BrowseChange& change, std::int64_t weight);
     /// Whether the move ends there, so that its new place is not listed.
     bool isMoveOutOfList(const BrowseChange& change, std::int64_t weight);
-    void note(const BrowseChange& change);
 
     std::string trash_;
     const HiddenTest& isHidden_;
@@ -138,18 +139,23 @@ void Records::record(const BrowseChange& change, std::int64_t weight)
         shownCount_ += weight;
     if (change.isMove() && isMoveOutOfList(change, weight))
         return;
+    const bool isDocument = change.contentKind() == ContentKind::document;
     if (isInWindow) {
         PathRecord& record = records_[change.path];
         if (!record.newest || backup.date > record.backup->date) {
             record.newest = &change;
             record.backup = &backup;
+            record.kind = change.kind;
+            record.isDocument = isDocument;
         }
         record.changeCount += weight;
         const bool isContent = change.kind == Kind::added || change.kind == Kind::modified;
         if (isContent && std::exchange(record.counted, input_) != input_)
             ++record.backupCount;
     }
-    note(change);
+    const bool isGuess = change.kind == Kind::deleted && change.certainty == BrowseChange::Certainty::inferred;
+    if (isDocument && change.kind != Kind::metadata && !isGuess)
+        tallies_.back().changes.note(change.path, change.kind);
 }
 
 bool Records::isMoveOutOfList(const BrowseChange& change, std::int64_t weight)
@@ -176,13 +182,6 @@ bool Records::isMoveOutOfList(const BrowseChange& change, std::int64_t weight)
     return false;
 }
 
-void Records::note(const BrowseChange& change)
-{
-    const bool isGuess = change.kind == Kind::deleted && change.certainty == BrowseChange::Certainty::inferred;
-    if (change.kind != Kind::metadata && !isGuess && change.contentKind() == ContentKind::document)
-        tallies_.back().changes.note(change.path, change.kind);
-}
-
 GlanceDocument document(const PathRecord& record)
 {
     return {record.newest, record.backup, record.backupCount, record.changeCount, std::nullopt, std::nullopt};
@@ -192,8 +191,7 @@ std::vector<GlanceDocument> Records::changed() const
 {
     std::vector<GlanceDocument> documents;
     for (const auto& [path, record] : records_) {
-        const bool isContent = record.newest->kind == Kind::added || record.newest->kind == Kind::modified;
-        if (isContent && record.newest->contentKind() == ContentKind::document)
+        if (record.isDocument && (record.kind == Kind::added || record.kind == Kind::modified))
             documents.push_back(document(record));
     }
     return documents;
@@ -203,7 +201,7 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
 {
     std::vector<GlanceDocument> documents;
     for (const auto& [path, record] : records_) {
-        if (record.newest->kind != Kind::deleted || record.newest->contentKind() != ContentKind::document)
+        if (!record.isDocument || record.kind != Kind::deleted)
             continue;
         const Time date = record.backup->date;
         if (isSince(moved_, path, date) || isSince(putBack_, path, date))
