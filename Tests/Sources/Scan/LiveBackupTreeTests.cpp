@@ -1,6 +1,7 @@
 #include "Sources/Scan/LiveBackupTree.h"
 #include "Tests/Support/TestFolder.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/fsuid.h>
@@ -93,6 +94,14 @@ TEST_F(LiveTree, ListsWhatIsThere)
     EXPECT_EQ(tree->item("/")->name, platform::paths::lastComponent(folder.path()));
     EXPECT_EQ(tree->item("/a/nothing"), std::nullopt);
     EXPECT_EQ(tree->item("/nothing/at/all"), std::nullopt);
+}
+
+TEST_F(LiveTree, KeepsTimesThatNoNumberHolds)
+{
+    const timespec farAway{15'000'000'000, 0}; // in 2445
+    const timespec times[] = {farAway, farAway};
+    ASSERT_EQ(::utimensat(AT_FDCWD, (folder / "a/deep/file.txt").c_str(), times, 0), 0);
+    EXPECT_EQ(tree->item("/a/deep/file.txt")->mtimeNS, INT64_MAX);
 }
 
 TEST_F(LiveTree, FollowsNoLink)
