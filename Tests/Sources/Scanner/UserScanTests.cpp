@@ -204,6 +204,22 @@ TEST_F(UserScanTest, EjectsWhatItAttachedBeforeItConnectedAgain)
     EXPECT_TRUE(hasLogged("(the second try)"));
 }
 
+TEST_F(UserScanTest, LetsGoOfTheBackupWhenTheUserStopsIt)
+{
+    beginScan();
+    finishConnecting();
+    backups.at("b12")->onList = [&](const std::string&) {
+        scans().end({"stopped by the user"}, std::nullopt, true);
+        EXPECT_TRUE(status().userScanStopping());
+    };
+    EXPECT_EQ(work(), configuration.diskRecheck);
+    EXPECT_TRUE(hasLogged("(stopped by the user); the scanner lets go of the backup it reads first"));
+    EXPECT_EQ(countLogged("the scanner has let go after Stop"), 1);
+    EXPECT_FALSE(status().manual.stopping);
+    EXPECT_EQ(released, 2);
+    EXPECT_EQ(ejects, 1);
+}
+
 // MARK: With its thread
 
 TEST_F(UserScanTest, ThreadScansAtOnceForTheUserAndEndsWhenAsked)
