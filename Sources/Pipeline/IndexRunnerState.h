@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/MergedBackupList.h"
+#include "Sources/Base/SharedOptional.h"
 
 #include <cstdint>
 #include <optional>
@@ -26,6 +27,9 @@ struct IndexDeferral {
     Kind kind = Kind::blocked;
     platform::Time until; // of `backingOff` alone
     std::string message;  // of `blocked`, `lockFailed` and `indexUnreadable`
+
+    /// For the log.
+    std::string description() const;
 
     friend bool operator==(const IndexDeferral&, const IndexDeferral&) = default;
 };
@@ -62,8 +66,8 @@ struct IndexRunnerState {
     std::int64_t heldDestinations = 0;
     std::vector<HeldDisk> heldDisks;
     std::optional<platform::Time> lastAcceptedRun;
-    std::optional<MergedBackupList> lastAcceptedList;
-    std::optional<std::set<std::int64_t>> lastAcceptedKeys;
+    SharedOptional<MergedBackupList> lastAcceptedList;
+    SharedOptional<std::set<std::int64_t>> lastAcceptedKeys;
     std::optional<std::string> lastSummary;
     std::optional<std::string> lastError; // of the last run, or of the last reading of the list
 
