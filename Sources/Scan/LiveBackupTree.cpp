@@ -32,6 +32,28 @@ struct Name {
     }
 };
 
+/// Finds the files that both folders have. `areRight` tells whether numbers can be trusted there; one answer will do.
+template <class Check>
+void markShared(std::vector<Name>& ours, std::vector<Name>& theirs, const Check& areRight)
+{
+    std::ranges::sort(ours, std::less<>());
+    std::ranges::sort(theirs, std::less<>());
+    bool isSure = false;
+    auto their = theirs.begin();
+    for (Name& our : ours) {
+        while (their != theirs.end() && *their < our)
+            ++their;
+        if (their == theirs.end())
+            return;
+        if (our < *their || !our.isFile || !their->isFile)
+            continue;
+        isSure = isSure || areRight(our, *their);
+        if (!isSure)
+            return;
+        our.isShared = their->isShared = true;
+    }
+}
+
 } // namespace
 
 // MARK: One backup
@@ -192,22 +214,9 @@ BackupTree::Comparison LiveBackupTree::compare(
     std::vector<Name> ours = here.names();
     Listing there(*tree, path, shouldStop);
     std::vector<Name> theirs = there.names();
-    std::ranges::sort(ours, std::less<>());
-    std::ranges::sort(theirs, std::less<>());
+    markShared(ours, theirs,
+        [&](const Name& our, const Name& their) { return here.hasRightNumber(our) && there.hasRightNumber(their); });
 
-    bool isSure = false;
-    for (auto our = ours.begin(), their = theirs.begin(); our != ours.end() && their != theirs.end();) {
-        if (*our < *their) {
-            ++our;
-        } else if (*their < *our) {
-            ++their;
-        } else {
-            const bool areFiles = our->isFile && their->isFile;
-            if (areFiles && !isSure && !(isSure = here.hasRightNumber(*our) && there.hasRightNumber(*their)))
-                break;
-            our++->isShared = their++->isShared = areFiles;
-        }
-    }
     Comparison both;
     both.listed = static_cast<std::int64_t>(ours.size() + theirs.size());
     both.here = here.items(ours);
