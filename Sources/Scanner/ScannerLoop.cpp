@@ -368,7 +368,7 @@ ScannerOutcome ScannerLoop::work(const Listed& listed)
         pair = *listed.find({begun->olderKey, begun->newerKey});
     const auto known = std::ranges::find_if(
         stored, [&](const PairScan& scan) { return PairKeys(scan.olderKey, scan.newerKey) == pair.keys(); });
-    return scanPair(
+    return walkPair(
         {*context_, backups_, destination_, *userScans_, opening_, failures_, saving_, skippedFolders_, suspension_},
         listed.named(pair), pair.scopes, known == stored.end() ? std::nullopt : std::optional(*known));
 }

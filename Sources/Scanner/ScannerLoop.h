@@ -4,7 +4,7 @@
 #include "Sources/Scanner/ChecksCleanup.h"
 #include "Sources/Scanner/ImageEjects.h"
 #include "Sources/Scanner/PairChecks.h"
-#include "Sources/Scanner/PairScans.h"
+#include "Sources/Scanner/PairWalk.h"
 #include "Sources/Scanner/ScanProgress.h"
 
 #include <cstdint>

@@ -12,8 +12,8 @@
 
 namespace corvane {
 
-/// What a scan of a pair needs of the scanner's other parts.
-struct PairScanServices {
+/// What the walk of a pair needs of the scanner's other parts.
+struct PairWalkServices {
     ScannerContext& context;
     OpenBackups& backups;
     DestinationCheck& destination;
@@ -30,7 +30,7 @@ struct PairScanServices {
 ///
 /// The walk covers all of the scanner's scopes; `scopes` are those that the pair is saved for. `stored` is the pair in
 /// the scan store, if it has it.
-ScannerOutcome scanPair(const PairScanServices& services, const ScanPair& pair, const std::vector<std::string>& scopes,
+ScannerOutcome walkPair(const PairWalkServices& services, const ScanPair& pair, const std::vector<std::string>& scopes,
     const std::optional<BackupScanStore::PairScan>& stored);
 
 } // namespace corvane

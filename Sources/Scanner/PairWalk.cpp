@@ -1,4 +1,4 @@
-#include "Sources/Scanner/PairScans.h"
+#include "Sources/Scanner/PairWalk.h"
 
 #include "Platform/Foundation/Text.h"
 #include "Sources/Scan/TreeScan.h"
@@ -14,10 +14,10 @@ using platform::Time;
 using Phase = BackupScannerStatus::Phase;
 using PairScan = BackupScanStore::PairScan;
 
-/// One call of `scanPair`.
+/// One call of `walkPair`.
 class Walk {
 public:
-    Walk(const PairScanServices& services, const ScanPair& pair, const std::vector<std::string>& scopes)
+    Walk(const PairWalkServices& services, const ScanPair& pair, const std::vector<std::string>& scopes)
         : services_(services),
           context_(services.context),
           configuration_(context_.configuration),
@@ -53,7 +53,7 @@ private:
     ScannerOutcome finish();
     void logFinished(const PairScan& scan) const;
 
-    const PairScanServices& services_;
+    const PairWalkServices& services_;
     ScannerContext& context_;
     const BackupScannerConfiguration& configuration_;
     BackupScanStore& store_;
@@ -320,7 +320,7 @@ void Walk::logFinished(const PairScan& scan) const
 
 } // namespace
 
-ScannerOutcome scanPair(const PairScanServices& services, const ScanPair& pair, const std::vector<std::string>& scopes,
+ScannerOutcome walkPair(const PairWalkServices& services, const ScanPair& pair, const std::vector<std::string>& scopes,
     const std::optional<PairScan>& stored)
 {
     return Walk(services, pair, scopes).run(stored);
