@@ -56,15 +56,20 @@ std::vector<ChangeSetRecord> ChangeIndexStore::allChangeSets()
 
 std::vector<std::string> ChangeIndexStore::scopes()
 {
+    try {
+        return checkedScopes();
+    } catch (const StoreError&) {
+        return {};
+    }
+}
+
+std::vector<std::string> ChangeIndexStore::checkedScopes()
+{
     const std::lock_guard guard(lock_);
     std::vector<std::string> scopes;
-    try {
-        Query rows = database_.query("SELECT DISTINCT scope FROM change_sets ORDER BY scope");
-        while (rows.step())
-            scopes.push_back(rows.string(0));
-    } catch (const StoreError&) {
-        scopes.clear();
-    }
+    Query rows = database_.query("SELECT DISTINCT scope FROM change_sets ORDER BY scope");
+    while (rows.step())
+        scopes.push_back(rows.string(0));
     return scopes;
 }
 

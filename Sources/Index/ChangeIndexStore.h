@@ -118,6 +118,7 @@ public:
     /// Newest first, then by scope.
     std::vector<ChangeSetRecord> allChangeSets();
     std::vector<std::string> scopes();
+    std::vector<std::string> checkedScopes();
     std::optional<ChangeSetRecord> changeSetByNewerKey(const std::string& scope, std::int64_t newerKey);
     std::optional<ChangeSetRecord> changeSetByNewerName(const std::string& scope, const std::string& newer);
     /// The backup keys at which change sets begin or end, and the newest at which one ends.

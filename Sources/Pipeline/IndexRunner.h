@@ -97,6 +97,7 @@ private:
 
     Outcome run(const BackupListHead& head, const platform::Action& beforeRun);
     Outcome finish(const IndexRunResult& result, const BackupListHead& head, platform::Time start);
+    static void accept(State& state, const IndexRunResult& result, const BackupListHead& head, platform::Time start);
     Outcome failToReadBackups(const std::string& error, const BackupListHead& head, platform::Time start);
     void countFailure(State& state, const std::optional<platform::Time>& latest, platform::Time start) const;
 

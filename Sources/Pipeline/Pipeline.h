@@ -91,7 +91,6 @@ public:
 private:
     std::shared_ptr<IndexRunner> makeIndexRunner() const;
     std::shared_ptr<RetentionRunner> makeRetentionRunner() const;
-    EngineLog log() const;
     bool isStopped() const;
     /// Runs the step later, unless the pipeline is gone or stopped by then.
     void schedule(SamplingScheduler& scheduler, double after, std::function<void(Pipeline&)> step);
@@ -99,7 +98,7 @@ private:
     // On the control schedule:
     void controlStep();
     void takeRecorderLock();
-    bool tryRecorderLock();
+    void retryRecorderLock(bool hasFailed);
     void record();
     void releaseRecorderLock();
     void recordIndexHorizon();
@@ -115,6 +114,7 @@ private:
     const Configuration configuration_;
     const Services services_;
     const std::shared_ptr<ErrorSink> errors_;
+    const EngineLog log_;                          // by way of `errors_`
     const std::shared_ptr<FileLock> recorderLock_; // held while this process records
     const std::shared_ptr<JournalRecorder> recorder_;
     const std::shared_ptr<IndexRunner> indexRunner_;
@@ -125,8 +125,8 @@ private:
     mutable std::mutex lock_; // guards all below; never held while another component is called
     bool isStarted_ = false;
     bool isStopped_ = false;
-    bool isStartingToRecord_ = false; // or trying to
-    bool hasRecorderEnded_ = false;
+    bool isStartingToRecord_ = false; // these two tell when the recorder lock may go: a start that is under way and
+    bool hasRecorderEnded_ = false;   // a stop both need it to their end
     std::optional<platform::Time> startedAt_;
     std::int64_t lockRetries_ = 0;
     bool lockTried_ = false;

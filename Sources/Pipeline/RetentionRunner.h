@@ -50,7 +50,6 @@ public:
 private:
     JournalRetention::Rules rules(platform::Time now) const;
     bool isOfLiveStore(platform::Time now);
-    JournalRetention::Report prune(platform::Time now);
     std::string cleanUpBackupRows(const std::optional<Keys>& listed, platform::Time now);
     void noteError(platform::Time now, const std::string& error);
 
