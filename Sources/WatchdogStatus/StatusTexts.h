@@ -7,6 +7,7 @@
 #include "Sources/Base/UILanguage.h"
 #include "Sources/WatchdogStatus/WatchdogStatus.h"
 
+#include <cmath>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,6 +29,8 @@ inline std::string naming(
 
 /// How many of these units have passed altogether.
 inline std::int64_t whole(double seconds, double unit) { return platform::Time{seconds / unit}.floorSeconds(); }
+
+inline std::int64_t rounded(double number) { return platform::Time{std::round(number)}.floorSeconds(); }
 
 std::string replacing(std::string text, std::string_view old, std::string_view replacement);
 
