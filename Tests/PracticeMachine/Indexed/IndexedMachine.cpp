@@ -28,20 +28,6 @@ constexpr auto quality = platform::Quality::utility;
 
 std::shared_ptr<const EventSource> events() { return std::make_shared<FSEventsSource>(dataVolume, quality, quality); }
 
-/// Backups as they are on the disks that are attached, read as if Time Machine had them mounted.
-std::vector<BackupPoint> attachedBackups(const std::optional<std::string>& storeUUID)
-{
-    std::vector<BackupPoint> backups;
-    for (const auto& destination : platform::timemachine::BackupPreferences::read().destinations) {
-        const auto disk = platform::timemachine::diskOf(destination);
-        if (!disk || !disk->isAttached())
-            continue;
-        for (const auto& backup : platform::timemachine::backupsOn(disk->point))
-            backups.push_back(BackupPoint::read(backup.folder, storeUUID));
-    }
-    return backups;
-}
-
 std::optional<LocalSnapshotContents::Stats> readSnapshot(const std::vector<std::string>& paths, const std::string& name)
 {
     const auto snapshots = platform::disks::snapshots(dataVolume);
@@ -59,6 +45,19 @@ std::optional<LocalSnapshotContents::Stats> readSnapshot(const std::vector<std::
 }
 
 } // namespace
+
+std::vector<BackupPoint> attachedBackups(const std::optional<std::string>& storeUUID)
+{
+    std::vector<BackupPoint> backups;
+    for (const auto& destination : platform::timemachine::BackupPreferences::read().destinations) {
+        const auto disk = platform::timemachine::diskOf(destination);
+        if (!disk || !disk->isAttached())
+            continue;
+        for (const auto& backup : platform::timemachine::backupsOn(disk->point))
+            backups.push_back(BackupPoint::read(backup.folder, storeUUID));
+    }
+    return backups;
+}
 
 IndexedMachine::IndexedMachine()
     : PracticeMachine({.recordsEvents = true}),
