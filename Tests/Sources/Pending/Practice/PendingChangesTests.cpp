@@ -1,0 +1,119 @@
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/TreeComparison.h"
+#include "Sources/Backups/LiveFileSystem.h"
+#include "Sources/Journal/JournalPath.h"
+#include "Sources/Pending/PendingTracker.h"
+#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Tests/Sources/Indexer/Practice/RandomUser.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+namespace corvane {
+namespace {
+
+using Changes = std::map<std::string, std::string>; // "added", "deleted" or "changed", by path
+
+std::uint32_t seed()
+{
+    std::int64_t value = 1;
+    if (const char* text = std::getenv("CORVANE_TEST_SEED"))
+        platform::parseNumber(text, value);
+    return static_cast<std::uint32_t>(value);
+}
+
+/// A user works after a backup, and what is said to be missing in it is compared with the next backup.
+class PendingOnMachine : public testing::Test {
+protected:
+    PendingOnMachine()
+    {
+        machine.addDisk("Backups");
+        machine.makeFolder("Documents");
+        user.reusesPaths = false;
+        user.work(60);
+    }
+
+    PendingTracker::SharedSnapshot snapshot(const PracticeBackup& newest)
+    {
+        const RecordingState state = machine.journal().recordingState();
+        const auto boundary =
+            PendingBoundary::forBackupPoint(BackupPoint::read(newest.folder, state.storeUUID), state.storeUUID);
+        if (!boundary)
+            throw std::runtime_error("the backup has no boundary");
+        return tracker.snapshot({.state = state,
+            .boundary = *boundary,
+            .newest = BrowseBackup::forKey(newest.key()),
+            .clock = {},
+            .journal = machine.journal(),
+            .lookup = [this](const std::string& path) { return files.lookup(path); },
+            .home = JournalPath::realPath(machine.home()),
+            .lists = true,
+            .overrides = {}});
+    }
+
+    void answer(const PracticeBackup& newest)
+    {
+        const auto request = tracker.nextFactRequest(platform::Time::now());
+        if (!request)
+            return;
+        const BackupPoint backup = BackupPoint::read(newest.folder, std::nullopt);
+        BackupStates states;
+        for (const std::string& path : request->paths)
+            states[path] = files.lookup(backup.pathInBackup(path).value()).stat();
+        EXPECT_EQ(tracker.recordFacts(states, *request), static_cast<std::int64_t>(request->paths.size()));
+    }
+
+    Changes pending(const PracticeBackup& newest)
+    {
+        machine.checkpoint();
+        snapshot(newest);
+        answer(newest);
+        const auto pending = snapshot(newest);
+        EXPECT_TRUE(pending->isComplete);
+        Changes changes;
+        for (const BrowseChange& change : pending->changes) {
+            const bool comesOrGoes =
+                change.kind == BrowseChange::Kind::added || change.kind == BrowseChange::Kind::deleted;
+            changes[change.path] = comesOrGoes ? caseName(change.kind) : "changed";
+        }
+        return changes;
+    }
+
+    Changes difference(const PracticeBackup& older, const PracticeBackup& newer)
+    {
+        using platform::timemachine::TreeDifference;
+        Changes changes;
+        platform::timemachine::compareTrees(older.home, newer.home, [&](const TreeDifference& difference) {
+            const bool isGone = difference.kind == TreeDifference::Kind::removed;
+            const std::string& folder = (isGone ? older : newer).folder;
+            const std::string path = difference.path.substr(difference.path.find('/', folder.size() + 1));
+            changes[path] = isGone ? "deleted" : difference.kind == TreeDifference::Kind::added ? "added" : "changed";
+        });
+        return changes;
+    }
+
+    IndexedMachine machine;
+    RandomUser user{machine, seed()};
+    LiveFileSystem files;
+    PendingTracker tracker{PendingTracker::defaultPathLimit, 0};
+};
+
+TEST_F(PendingOnMachine, IsWhatTheNextBackupWillHold)
+{
+    PracticeBackup newest = machine.backUp();
+    EXPECT_EQ(pending(newest), Changes());
+    for (int round = 0; round < 4; ++round) {
+        user.work(10);
+        pending(newest); // somebody looked in between
+        user.work(10);
+        const Changes expected = pending(newest);
+        EXPECT_FALSE(expected.empty());
+        const PracticeBackup next = machine.backUp();
+        EXPECT_EQ(expected, difference(newest, next));
+        newest = next;
+    }
+}
+
+} // namespace
+} // namespace corvane
