@@ -68,6 +68,19 @@ std::string truncated(std::string_view text, std::int64_t limit)
     return unicode::narrow(all.tempSubString(0, kept > 0 ? ends[kept - 1] : 0)) + "…";
 }
 
+std::string truncatedInMiddle(std::string_view text, std::int64_t limit)
+{
+    const icu::UnicodeString all = unicode::wide(text);
+    const std::vector<std::int32_t> ends = characterEnds(all);
+    const auto most = static_cast<std::size_t>(std::max<std::int64_t>(limit, 1));
+    if (ends.size() <= most)
+        return std::string(text);
+    const std::size_t first = most / 2;
+    const std::size_t last = most - first - 1;
+    return unicode::narrow(all.tempSubString(0, first > 0 ? ends[first - 1] : 0)) + "…" +
+           unicode::narrow(all.tempSubString(ends[ends.size() - last - 1]));
+}
+
 std::string nonBreaking(std::string_view text)
 {
     std::string result;

@@ -20,6 +20,8 @@ std::int64_t characterCount(std::string_view text);
 
 /// At most so many of them: where the text is longer, its last one is "…".
 std::string truncated(std::string_view text, std::int64_t limit);
+/// The same with the "…" in the text's middle, so that its end stays readable.
+std::string truncatedInMiddle(std::string_view text, std::int64_t limit);
 
 /// With every plain space as a no-break space: the text stays on one line.
 std::string nonBreaking(std::string_view text);
