@@ -51,6 +51,7 @@ void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::
         if (admits(summary, home))
             durable_.emplace(path, summary);
     }
+    markChanged(durable_);
     admission.keep();
 }
 

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <random>
 
 using namespace corvane;
 using platform::concat;
@@ -52,12 +53,13 @@ public:
         openSegment = to;
     }
 
-    PendingTracker::SharedSnapshot snapshot(bool lists = true)
+    PendingTracker::SharedSnapshot snapshot(bool lists = true) { return snapshot(tracker, lists); }
+    PendingTracker::SharedSnapshot snapshot(PendingTracker& by, bool lists)
     {
         RecordingState state = journal->recordingState();
         state.openSegment = openSegment;
         lookups = 0;
-        return tracker.snapshot({.state = state,
+        return by.snapshot({.state = state,
             .boundary = boundary,
             .newest = BrowseBackup::forKey(boundary.backup),
             .clock = clock,
@@ -73,10 +75,11 @@ public:
             .overrides = overrides});
     }
     /// "/h/a.txt modified"
-    std::vector<std::string> changes(bool lists = true)
+    std::vector<std::string> changes() { return changes(tracker); }
+    std::vector<std::string> changes(PendingTracker& by)
     {
         std::vector<std::string> changes;
-        for (const BrowseChange& change : snapshot(lists)->changes)
+        for (const BrowseChange& change : snapshot(by, true)->changes)
             changes.push_back(concat(change.path, " ", caseName(change.kind)));
         std::sort(changes.begin(), changes.end());
         return changes;
@@ -206,6 +209,36 @@ TEST(PendingTracker, ListsAtOnceWhenTheLimitIsPassed)
     recording.record(13, "/h/c.txt");
     EXPECT_THAT(recording.changes(), ElementsAre("/h/b.txt modified", "/h/c.txt modified"));
     EXPECT_EQ(recording.snapshot()->overflow, 3);
+}
+
+TEST(PendingTracker, KnowsTheSameAsOneThatStartsAnew)
+{
+    for (const std::size_t maxPaths : {3, 12, 100}) {
+        Recording recording(maxPaths);
+        std::mt19937 random(static_cast<std::uint32_t>(maxPaths));
+        std::uint64_t last = 10;
+        for (int step = 0; step < 1000; ++step) {
+            const auto pick = random() % 100;
+            const Kind kinds[] = {Kind::created, Kind::modified, Kind::removed, Kind::metadata, Kind::renamed};
+            const std::string folder = concat("/h/", random() % 4 ? "" : ".", "folder", random() % 3);
+            if (pick < 20 && maxPaths > 50) { // a selection remembers new folders that it dropped since
+                recording.record(++last, folder, kinds[random() % 5] | Kind::directory);
+            } else if (pick < 70) {
+                recording.record(++last, concat(folder, "/", random() % 8), kinds[random() % 5]);
+            } else if (pick < 80) {
+                recording.settle(*recording.openSegment, last);
+            } else if (pick < 82) {
+                recording.boundary = PendingBoundary(static_cast<std::int64_t>(1000 + last), last, last);
+            } else if (pick < 85) {
+                recording.overrides.files[concat(folder, "/", random() % 8)] = ChangeVisibility::hidden;
+            } else if (pick < 90) {
+                recording.snapshot(false);
+            } else {
+                PendingTracker another(maxPaths);
+                ASSERT_EQ(recording.changes(), recording.changes(another)) << maxPaths << " " << step;
+            }
+        }
+    }
 }
 
 TEST(PendingTracker, IsIncompleteWhereTheJournalIs)
