@@ -47,7 +47,6 @@ WatchdogStatus::DestinationLine destinationLine(const TMDestination& destination
 struct Advice {
     std::string subtitle;
     std::optional<WatchdogStatus::PrimaryAction> action;
-    friend bool operator==(const Advice&, const Advice&) = default;
 };
 /// `usual`, unless the backups wait for the disk to be connected, or are turned off.
 Advice connectionAdvice(Advice usual, const TimeMachineReading& reading, const TMDestination* destination,

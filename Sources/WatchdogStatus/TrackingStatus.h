@@ -76,7 +76,7 @@ struct TrackingStatus {
         friend bool operator==(const StoreProblem&, const StoreProblem&) = default;
     };
 
-    /// What the section is made from. Without `store` it says nothing of what was lost.
+    /// What the section is made from; it only refers to it. Without `store` nothing is said of what was lost.
     struct Facts {
         const std::optional<PipelineStatus>& status; // absent while no pipeline runs
         const std::optional<StoreProblem>& problem;

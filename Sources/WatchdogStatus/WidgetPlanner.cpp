@@ -71,9 +71,13 @@ std::vector<Time> WidgetPlanner::times(
 std::vector<Time> WidgetPlanner::dayStarts(Time from, Time to, const platform::Calendar& calendar)
 {
     std::vector<Time> starts;
-    std::optional<Time> start = calendar.startOfDay(from);
-    while ((start = calendar.adding(1, platform::Calendar::Unit::day, *start)) && *start <= to)
-        starts.push_back(*start);
+    for (Time day = from;;) {
+        const std::optional<Time> next = calendar.adding(1, platform::Calendar::Unit::day, calendar.startOfDay(day));
+        if (!next || calendar.startOfDay(*next) > to)
+            break;
+        day = calendar.startOfDay(*next);
+        starts.push_back(day);
+    }
     return starts;
 }
 

@@ -44,3 +44,17 @@ TEST_F(StatusTest, DurationsAreWholeUnits)
     EXPECT_EQ(counting.howLongAgo(60), "* ago");
     EXPECT_EQ(counting.howLongAgo(3600), "1 hour ago");
 }
+
+TEST_F(StatusTest, MomentsKeepTheirArticleInSentences)
+{
+    const UILanguage::Override language("es");
+    const auto since = [&](platform::Time date) {
+        return plain(
+            UILanguage::engineString({"Since %@", WatchdogStatus::dayAndTimePhrase(date, now, calendar, locale)}));
+    };
+    const platform::Time midnight = calendar.startOfDay(now);
+    EXPECT_EQ(since(midnight + 1.5 * hour), "Desde la 01:30");
+    EXPECT_EQ(since(midnight + 13.5 * hour), "Desde las 13:30");
+    EXPECT_EQ(since(midnight - 13.5 * hour), "Desde ayer 10:30");
+    EXPECT_EQ(since(midnight - 3 * day), "Desde el Mon 00:00"); // formats follow the locale, words the language
+}
