@@ -13,6 +13,7 @@ using platform::Time;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 using Kind = IndexRunner::Outcome::Kind;
 using Deferred = IndexDeferral::Kind;
 
@@ -38,6 +39,7 @@ struct IndexRunnerTest : IndexerTest {
     std::optional<std::string> signature;
     std::optional<std::string> blocker;
     int begun = 0;
+    std::function<void()> whenRunning;
     Time now{static_cast<double>(key(10))};
     LogLines lines;
     std::optional<IndexRunner> runner;
@@ -50,6 +52,10 @@ struct IndexRunnerTest : IndexerTest {
                 head.latest = catalog->backups.back().date;
             return head;
         };
+        makeRunner();
+    }
+    void makeRunner()
+    {
         runner.emplace(IndexRunner::Services{.store = indexer.store,
             .makeRun =
                 [this] {
@@ -211,6 +217,22 @@ TEST_F(IndexRunnerTest, AScopeThatFailsDoesNotKeepOthersFromTheirs)
     now = now + 300;
     EXPECT_EQ(check().kind, Kind::failed);
     EXPECT_THAT(lines.take(PipelineLogLevel::info), IsEmpty()) << "nothing new";
+}
+
+TEST_F(IndexRunnerTest, ScopesThatCanNotBeReadAreNotPassedOver)
+{
+    const std::string file = folder / "store.sqlite";
+    indexer.store = std::make_shared<ChangeIndexStore>(file);
+    makeRunner();
+    catalog->backups = backups({1, 2});
+    platform::Database raw(file, platform::Database::Access::readWrite, 5000);
+    raw.execute("ALTER TABLE change_sets RENAME TO hidden");
+    whenRunning = [&raw] { raw.execute("ALTER TABLE hidden RENAME TO change_sets"); };
+    EXPECT_THAT(check().error, StartsWith("scopes: change index store: "));
+    EXPECT_THAT(stored(), ElementsAre("1-2 complete 0")) << "the others are indexed";
+    whenRunning = nullptr;
+    now = now + 300;
+    EXPECT_EQ(check().kind, Kind::ran);
 }
 
 TEST(IndexDeferralTest, IsDescribedTheSameEverywhere)

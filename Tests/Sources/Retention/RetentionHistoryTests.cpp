@@ -1,10 +1,12 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Indexer/SetNotes.h"
 #include "Sources/Journal/EventRangeLists.h"
+#include "Sources/Pipeline/IndexInvariants.h"
 #include "Tests/Sources/Retention/SimulatedMac.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -32,6 +34,7 @@ struct RetentionHistoryTest : testing::TestWithParam<std::uint32_t> {
         pruned.index();
     }
     void prune();
+    void checkInvariants() const;
     std::string sets(const SimulatedStore& store) const;
     void rebuildWhatThereAreEventsFor() const;
 };
@@ -51,6 +54,20 @@ void RetentionHistoryTest::prune()
         if (std::ranges::count(report.plan.givenUpSets, *set.id) > 0)
             givenUp.emplace_back(set.olderKey, set.newerKey);
     }
+    checkInvariants();
+}
+
+/// The engine finds no fault with its own work.
+void RetentionHistoryTest::checkInvariants() const
+{
+    const MergedBackupList list = mac.list(pruned.store().loadDestinationTags());
+    IndexInvariants::Inputs inputs{
+        .store = pruned.store(), .journal = pruned.journal(), .list = list, .now = mac.now()};
+    inputs.horizon = 60 * 86'400;
+    inputs.indexRunner.lastAcceptedRun = mac.now();
+    inputs.indexRunner.lastAcceptedList = list;
+    const auto report = std::async(std::launch::async, [&inputs] { return IndexInvariants::check(inputs); }).get();
+    EXPECT_TRUE(report.isClean()) << testing::PrintToString(report.details);
 }
 
 /// What the store tells of all backups but those around sets that were given up. Where a boundary was only estimated
