@@ -59,6 +59,8 @@ struct IndexRunnerTest : IndexerTest {
         runner.emplace(IndexRunner::Services{.store = indexer.store,
             .makeRun =
                 [this] {
+                    if (whenRunning)
+                        whenRunning();
                     return IndexRunner::Run{indexer, catalog};
                 },
             .scopes = {"/Users"},
