@@ -32,4 +32,15 @@ std::optional<JournalSource::CoveredEvents> JournalSource::coveredEvents(
     return covered;
 }
 
+std::optional<std::uint64_t> JournalSource::readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
+    const std::optional<std::string>& storeUUID, const TakeEvents& take)
+{
+    std::optional<CoveredEvents> covered = coveredEvents(path, lowerExclusive, storeUUID);
+    if (!covered)
+        return std::nullopt;
+    if (!covered->events.empty())
+        take(covered->events);
+    return covered->head;
+}
+
 } // namespace corvane

@@ -5,6 +5,7 @@
 #include "Sources/Journal/JournalCoverage.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -41,6 +42,12 @@ public:
     /// where it does not even begin there. Events and head fit each other, whatever is pruned meanwhile.
     virtual std::optional<CoveredEvents> coveredEvents(
         const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID);
+
+    /// The same in batches, for whoever needn't hold millions of events at once; answers the head. The IDs rise from
+    /// batch to batch. `take` must not use the journal.
+    using TakeEvents = std::function<void(std::vector<ChangeEvent>& batch)>;
+    virtual std::optional<std::uint64_t> readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
+        const std::optional<std::string>& storeUUID, const TakeEvents& take);
 };
 
 } // namespace corvane

@@ -1,6 +1,7 @@
 #include "Sources/Indexer/ChangeCandidates.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/PathTree.h"
 #include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
@@ -91,7 +92,7 @@ public:
         : builder_(builder), window_(window), candidates_(candidates), budget_(builder.rescanBudget)
     {}
 
-    void list(const std::set<std::string>& folders, const std::set<std::string>& trees, bool newerIsNewest)
+    void list(const PathSet& folders, const PathSet& trees, bool newerIsNewest)
     {
         const std::optional<platform::Time> older = contentsTime(window_.older);
         const std::optional<platform::Time> newer = contentsTime(window_.newer);
@@ -100,9 +101,9 @@ public:
         after_ = *older;
         until_ = *newer;
         candidates_.rescan = newerIsNewest ? Rescan::current : Rescan::historical;
-        for (const std::string& folder : folders)
+        for (const std::string& folder : std::set<std::string>(folders.begin(), folders.end()))
             look(folder);
-        for (const std::string& tree : trees)
+        for (const std::string& tree : std::set<std::string>(trees.begin(), trees.end()))
             lookThrough(tree);
         std::ranges::move(found_, std::back_inserter(candidates_.list));
     }
@@ -183,13 +184,13 @@ SetWindow::SetWindow(
 ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, const SetWindow& window, bool newerIsNewest)
 {
     ChangeCandidates candidates;
-    std::set<std::string> touched;
-    std::set<std::string> unknownTrees;
+    PathSet touched;
+    PathSet unknownTrees;
     for (ChangeCandidate& path : pathsWithEvents(builder, window)) {
         if (containsAny(path.kinds, Kind::mustScan))
             unknownTrees.insert(path.path);
         const std::string_view folder = folderAbove(path.path);
-        if (!folder.empty() && JournalPath::isDescendant(folder, window.scope))
+        if (!folder.empty() && !touched.contains(folder) && JournalPath::isDescendant(folder, window.scope))
             touched.emplace(folder);
         if (path.isDirectory())
             touched.insert(path.path);
@@ -198,9 +199,9 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
         path.evidence = evidenceOf(path);
         candidates.list.push_back(std::move(path));
     }
-    std::ranges::sort(candidates.list, {}, &ChangeCandidate::path);
+    sortByPath(candidates.list, &ChangeCandidate::path);
     FolderListing(builder, window, candidates).list(touched, unknownTrees, newerIsNewest);
-    std::ranges::sort(candidates.list, {}, &ChangeCandidate::path);
+    sortByPath(candidates.list, &ChangeCandidate::path);
     return candidates;
 }
 

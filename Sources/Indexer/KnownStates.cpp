@@ -19,6 +19,8 @@ void KnownStates::record(const std::vector<ChangeEntry>& entries)
 
 std::optional<ItemState> KnownStates::state(std::string_view path) const
 {
+    if (states_.empty() && units_.empty())
+        return std::nullopt;
     const Unit* latest = nullptr;
     anyFolderAbove(path, [&](std::string_view folder) {
         const auto unit = units_.find(folder);

@@ -211,11 +211,17 @@ const EventTimeline* IndexUpdate::timeline(const EventRange& window)
 {
     if (timeline_ && timeline_->covers(window.lowerExclusive, window.upperInclusive))
         return &*timeline_;
-    timeline_.reset(); // before the next one is read: each may be large
-    auto covered = indexer_.journal->coveredEvents(scope_, window.lowerExclusive, indexer_.currentStoreUUID);
-    if (!covered || covered->head < window.upperInclusive)
+    const std::uint64_t start = window.lowerExclusive;
+    timeline_.emplace(std::vector<ChangeEvent>(), start, start);
+    const std::optional<std::uint64_t> head =
+        indexer_.journal->readCoveredEvents(scope_, start, indexer_.currentStoreUUID,
+            [this](const std::vector<ChangeEvent>& batch) { timeline_->extend(batch, batch.back().eventID); });
+    if (!head || *head < window.upperInclusive) {
+        timeline_.reset();
         return nullptr;
-    return &timeline_.emplace(std::move(covered->events), window.lowerExclusive, covered->head);
+    }
+    timeline_->extend({}, *head);
+    return &*timeline_;
 }
 
 ChangeSetBuilder::Result IndexUpdate::buildEntries(

@@ -116,12 +116,17 @@ public:
         const std::string& path, std::uint64_t lowerExclusive, std::uint64_t upperInclusive) override;
     std::optional<CoveredEvents> coveredEvents(
         const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID) override;
+    std::optional<std::uint64_t> readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
+        const std::optional<std::string>& storeUUID, const TakeEvents& take) override;
 
     enum class Plan { choose, subtreeWalk, windowScan }; // they differ in speed alone
     /// The events of a folder and all below it, by ID and path. Those of "/" itself are left out. The caller has a read
     /// transaction open.
     static std::vector<ChangeEvent> eventsUnder(
         const Guard& guard, const std::string& folder, const EventRange& window, Plan plan = Plan::choose);
+    /// The same in batches, as `readCoveredEvents` gives them.
+    static void readEventsUnder(const Guard& guard, const std::string& folder, const EventRange& window,
+        const TakeEvents& take, Plan plan = Plan::choose);
 
     /// One path's events, oldest first. A read that breaks off answers what it has.
     std::vector<ChangeEvent> eventsOfPath(const std::string& path, const EventRange& window);

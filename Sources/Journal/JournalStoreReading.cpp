@@ -116,9 +116,52 @@ SELECT count(*) FROM sub)",
     return nodes < limit ? JournalStore::Plan::subtreeWalk : JournalStore::Plan::windowScan;
 }
 
-std::vector<ChangeEvent> walkSubtree(Database& database, const Subtree& subtree, const EventRange& window)
+/// Several paths may share an event ID; whatever the plan, they come in the order of their bytes.
+void sortTies(std::vector<ChangeEvent>& events)
 {
-    std::vector<ChangeEvent> events;
+    for (auto run = events.begin(); run != events.end();) {
+        const auto end = std::find_if(
+            run + 1, events.end(), [id = run->eventID](const ChangeEvent& event) { return event.eventID != id; });
+        std::stable_sort(
+            run, end, [](const ChangeEvent& a, const ChangeEvent& b) { return utf8Precedes(a.path, b.path); });
+        run = end;
+    }
+}
+
+void moveEvents(std::vector<ChangeEvent>& batch, std::vector<ChangeEvent>& events)
+{
+    events.insert(events.end(), std::make_move_iterator(batch.begin()), std::make_move_iterator(batch.end()));
+}
+
+/// Hands events on in batches; those that share an ID stay together.
+class EventBatches {
+public:
+    explicit EventBatches(const JournalStore::TakeEvents& take) : take_(take) {}
+
+    void add(ChangeEvent event)
+    {
+        if (batch_.size() >= size && batch_.back().eventID != event.eventID)
+            finish();
+        batch_.push_back(std::move(event));
+    }
+    void finish()
+    {
+        if (batch_.empty())
+            return;
+        sortTies(batch_);
+        take_(batch_);
+        batch_.clear();
+    }
+
+private:
+    static constexpr std::size_t size = 10'000;
+
+    const JournalStore::TakeEvents& take_;
+    std::vector<ChangeEvent> batch_;
+};
+
+void walkSubtree(Database& database, const Subtree& subtree, const EventRange& window, EventBatches& events)
+{
     Query rows = database.query(R"(
 WITH RECURSIVE sub(id, path) AS (
     SELECT ?3, ?4
@@ -130,13 +173,11 @@ WHERE e.event_id > ?1 AND e.event_id <= ?2 AND sub.path NOT IN ('', '/')
 ORDER BY e.event_id)");
     bindWindow(rows, window).bind(3, subtree.node()).bind(4, subtree.path());
     while (rows.step())
-        events.push_back(eventAt(rows, 1, rows.string(0)));
-    return events;
+        events.add(eventAt(rows, 1, rows.string(0)));
 }
 
-std::vector<ChangeEvent> scanWindow(Database& database, Subtree& subtree, const EventRange& window)
+void scanWindow(Database& database, Subtree& subtree, const EventRange& window, EventBatches& events)
 {
-    std::vector<ChangeEvent> events;
     Query rows = database.query(R"(
 SELECT e.path_id, n.parent, n.name, e.event_id, e.kind, e.flags, e.file_id, e.observed_at, e.source
 FROM events e JOIN nodes n ON n.id = e.path_id
@@ -145,20 +186,7 @@ ORDER BY e.event_id)");
     bindWindow(rows, window);
     while (rows.step()) {
         if (auto path = subtree.pathOf(rows.integer(0), rows.integer(1), rows.text(2)))
-            events.push_back(eventAt(rows, 3, std::move(*path)));
-    }
-    return events;
-}
-
-/// Several paths may share an event ID; whatever the plan, they come in the order of their bytes.
-void sortTies(std::vector<ChangeEvent>& events)
-{
-    for (auto run = events.begin(); run != events.end();) {
-        const auto end = std::find_if(
-            run + 1, events.end(), [id = run->eventID](const ChangeEvent& event) { return event.eventID != id; });
-        std::stable_sort(
-            run, end, [](const ChangeEvent& a, const ChangeEvent& b) { return utf8Precedes(a.path, b.path); });
-        run = end;
+            events.add(eventAt(rows, 3, std::move(*path)));
     }
 }
 
@@ -240,31 +268,52 @@ std::vector<ChangeEvent> JournalStore::events(
 std::optional<JournalSource::CoveredEvents> JournalStore::coveredEvents(
     const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID)
 {
+    CoveredEvents covered;
+    const std::optional<std::uint64_t> head = readCoveredEvents(
+        path, lowerExclusive, storeUUID, [&](std::vector<ChangeEvent>& batch) { moveEvents(batch, covered.events); });
+    if (!head)
+        return std::nullopt;
+    covered.head = *head;
+    return covered;
+}
+
+std::optional<std::uint64_t> JournalStore::readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
+    const std::optional<std::string>& storeUUID, const TakeEvents& take)
+{
     const Guard guard = lock();
     const ReadTransaction transaction(database_);
     std::vector<Coverage> rows = coverageRows(guard);
     std::erase_if(rows, [&](const Coverage& row) { return row.storeUUID != storeUUID; });
     const std::optional<std::uint64_t> head = coverageForPath(rows, path, lowerExclusive);
-    if (!head)
-        return std::nullopt;
-    if (*head == lowerExclusive)
-        return CoveredEvents{{}, *head};
-    return CoveredEvents{eventsUnder(guard, path, {lowerExclusive, *head}), *head};
+    if (head && *head > lowerExclusive)
+        readEventsUnder(guard, path, {lowerExclusive, *head}, take);
+    return head;
 }
 
 std::vector<ChangeEvent> JournalStore::eventsUnder(
     const Guard& guard, const std::string& folder, const EventRange& window, Plan plan)
 {
+    std::vector<ChangeEvent> events;
+    readEventsUnder(
+        guard, folder, window, [&](std::vector<ChangeEvent>& batch) { moveEvents(batch, events); }, plan);
+    return events;
+}
+
+void JournalStore::readEventsUnder(
+    const Guard& guard, const std::string& folder, const EventRange& window, const TakeEvents& take, Plan plan)
+{
     guard.tree().checkGeneration();
     std::optional<Subtree> subtree = Subtree::find(guard.tree(), folder);
     if (!subtree)
-        return {};
+        return;
     if (plan == Plan::choose)
         plan = choosePlan(guard.database(), subtree->node(), window);
-    std::vector<ChangeEvent> events = plan == Plan::subtreeWalk ? walkSubtree(guard.database(), *subtree, window)
-                                                                : scanWindow(guard.database(), *subtree, window);
-    sortTies(events);
-    return events;
+    EventBatches events(take);
+    if (plan == Plan::subtreeWalk)
+        walkSubtree(guard.database(), *subtree, window, events);
+    else
+        scanWindow(guard.database(), *subtree, window, events);
+    events.finish();
 }
 
 std::vector<ChangeEvent> JournalStore::eventsOfPath(const std::string& path, const EventRange& window)
