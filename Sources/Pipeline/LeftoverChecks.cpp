@@ -137,19 +137,19 @@ std::optional<std::string> LeftoverChecks::checkDestinations(
         if (!BackupLeftovers::needsCheck(
                 destination, last == results.end() ? std::nullopt : std::optional(last->second)))
             continue;
-        const std::optional<MountTable::Volume> volume = services_.sources.mounted(destination.volumeUUIDs);
-        if (!volume) {
-            if (afterBackup)
-                services_.log(PipelineLogLevel::notice,
-                    {"backup leftovers: ", destination.id, ": the backup volume isn't mounted ", *afterBackup,
-                        "; not checked now (tried again at the index checks while it is mounted)"});
-            continue;
-        }
-        if (!backupRuns)
-            backupRuns = isBackupRunning();
-        if (*backupRuns)
-            break;
         try {
+            const std::optional<MountTable::Volume> volume = services_.sources.mounted(destination.volumeUUIDs);
+            if (!volume) {
+                if (afterBackup)
+                    services_.log(PipelineLogLevel::notice,
+                        {"backup leftovers: ", destination.id, ": the backup volume isn't mounted ", *afterBackup,
+                            "; not checked now (tried again at the index checks while it is mounted)"});
+                continue;
+            }
+            if (!backupRuns)
+                backupRuns = isBackupRunning();
+            if (*backupRuns)
+                break;
             checkVolume(results, destination, *volume);
         } catch (const std::exception& error) {
             failure = concat(destination.id, ": listing the backup volume: ", error.what());

@@ -114,8 +114,13 @@ void Pipeline::recordIndexHorizon()
 
 void Pipeline::convertStorage()
 {
-    const IncrementalVacuumMigration outcome = services_.journal->migrateToIncrementalVacuum(
-        platform::paths::parent(configuration_.storeURL), platform::Time::now());
+    IncrementalVacuumMigration outcome;
+    try {
+        outcome = services_.journal->migrateToIncrementalVacuum(
+            platform::paths::parent(configuration_.storeURL), platform::Time::now());
+    } catch (const JournalStore::StoreError& error) {
+        outcome = vacuum::Skipped{error.what()};
+    }
     if (const auto* converted = std::get_if<vacuum::Converted>(&outcome)) {
         log_(Level::notice, {"store converted to incremental vacuum in ", logSeconds(converted->seconds),
                                 " (one-time VACUUM: ", converted->bytesBefore / 1'000'000, " MB -> ",
