@@ -32,6 +32,7 @@ public:
 protected:
     void update(const Recipe* previous) override;
     void rebuild() override;
+    Rect reach() const override;
     void draw(Painting& painting, Point origin) override;
 
 private:

@@ -84,14 +84,28 @@ SpeechItems ButtonNode::speech()
     return {std::move(item)};
 }
 
+namespace {
+
+// The ring round the button that has the focus.
+constexpr double ringDistance = 2;
+constexpr double ringWidth = 3;
+
+} // namespace
+
+Rect ButtonNode::reach() const
+{
+    const Rect ring = Rect{0, 0, frame().width, frame().height}.inset(-ringDistance - ringWidth);
+    return ring.united(BuildingNode::reach());
+}
+
 void ButtonNode::draw(Painting& painting, Point origin)
 {
     if (!hasFocus_)
         return;
-    const Rect ring = Rect{origin.x, origin.y, frame().width, frame().height}.inset(-2);
+    const Rect ring = Rect{origin.x, origin.y, frame().width, frame().height}.inset(-ringDistance);
     painting.painter.setRenderHint(QPainter::Antialiasing);
     painting.painter.strokePath(toQt(Path().addRoundedRect(ring, 7)),
-        penFor(environment().tint.opacity(0.55).in(environment().colorScheme), {.width = 3}));
+        penFor(environment().tint.opacity(0.55).in(environment().colorScheme), {.width = ringWidth}));
 }
 
 namespace {
