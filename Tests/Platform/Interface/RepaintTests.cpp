@@ -83,12 +83,40 @@ struct Controls {
     }
 };
 
+/// Opening a row asks something.
+struct Rows {
+    Element body() const
+    {
+        auto selection = state(std::optional<std::string>());
+        auto isAsking = state(false);
+        std::vector<std::string> names;
+        for (int number = 0; number < 30; ++number)
+            names.push_back("Row " + std::to_string(number));
+        const auto asIs = [](const std::string& name) { return name; };
+        const auto row = [](const std::string& name) { return Text(name) | frame({.height = 24}); };
+        return List(selection, {.open = [=](const std::string&) { isAsking = true; }},
+                   {{"a", Text("Header"), rowsOf(names, asIs, row)}}) |
+               sheet(isAsking, [] {
+                   const auto dismiss = environment().dismiss;
+                   return VStack({Text("Sure?"), Button("Yes", dismiss) | defaultAction()}) | padding(20);
+               });
+    }
+};
+
 TEST(Repaint, WhatChangesIsDrawnAnewWithAllThatReachesOutOfIt)
 {
-    Canvas canvas(Controls{});
-    for (const Key& key : {Key::tab, Key::space, Key::space, Key::tab, Key::space, Key::tab, Key::tab, Key::space}) {
-        canvas.scene.keyDown({key});
-        EXPECT_TRUE(canvas.isUpToDate()) << "after " << key.name;
+    const std::pair<Element, std::vector<Key>> trials[] = {
+        {Controls{}, {Key::tab, Key::space, Key::space, Key::tab, Key::space, Key::tab, Key::tab, Key::space}},
+        {Rows{}, {Key::tab, Key::down, Key::down, Key::enter, Key::tab, Key::enter, Key::pageDown, Key::end, Key::enter,
+                     Key::escape, Key::up, Key::pageUp, Key::home}},
+    };
+    for (const auto& [content, keys] : trials) {
+        Canvas canvas(content);
+        int count = 0;
+        for (const Key& key : keys) {
+            canvas.scene.keyDown({key});
+            EXPECT_TRUE(canvas.isUpToDate()) << "after key " << ++count << ", " << key.name;
+        }
     }
 }
 
