@@ -102,7 +102,7 @@ void carryOut(Report& report, JournalStore& journal, ChangeIndexStore& index,
     report.givenUpSetsNoted = index.appendNote(
         std::string(SetNotes::givenUpWhenPruned), std::string(SetNotes::givenUp), report.plan.givenUpSets);
     for (const EventRange& range : report.plan.ranges)
-        report.events += journal.deleteRange(range, {work.deleteBatch, work.pause}).events;
+        report.events += journal.deleteRange(range, {work.deleteBatch, work.pause}, storeUUID).events;
 
     const bool hasDeleted = report.events + purgedEvents(report) > 0;
     if (hasDeleted)

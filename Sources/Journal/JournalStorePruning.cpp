@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <sqlite3.h>
 #include <thread>
 #include <unordered_set>
 
@@ -62,7 +63,8 @@ void JournalStore::Batches::rest() const
 
 // MARK: Deletion
 
-JournalStore::DeleteResult JournalStore::deleteRange(const EventRange& range, const Batches& batches)
+JournalStore::DeleteResult JournalStore::deleteRange(
+    const EventRange& range, const Batches& batches, const std::optional<std::string>& storeUUID)
 {
     DeleteResult total;
     std::optional<std::int64_t> logRow;
@@ -71,6 +73,8 @@ JournalStore::DeleteResult JournalStore::deleteRange(const EventRange& range, co
             batches.rest();
         const Guard guard = lock();
         Transaction transaction(database_);
+        if (storeUUID && metaValue(guard, "fsevents_store_uuid") != storeUUID)
+            database_.fail(SQLITE_ABORT, "the FSEvents store changed: the rest of the range is kept");
         const EventRange batch{rest.lowerExclusive, batchEnd(guard, rest, batches.size)};
         const DeleteResult deleted = deleteEvents(guard, batch);
         if (deleted != DeleteResult()) {

@@ -156,6 +156,16 @@ TEST_F(RetentionRunTest, ARunThatBreaksOffIsDueAgain)
     EXPECT_EQ(journal->totalNodes(), 220 + 2); // also those of the first run
 }
 
+TEST_F(RetentionRunTest, EventsOfANewEventStoreAreNotTakenForThePlannedOnes)
+{
+    // The recorder meets another event store while the pass works; its events begin low again.
+    raw().execute("CREATE TRIGGER change AFTER DELETE ON events WHEN old.event_id = 50 "
+                  "BEGIN UPDATE meta SET value = 'B' WHERE key = 'fsevents_store_uuid'; END");
+    EXPECT_THROW(prune(), JournalStore::StoreError);
+    EXPECT_EQ(journal->totalEvents(), 450);
+    EXPECT_EQ(lastPrune(), std::nullopt);
+}
+
 TEST_F(RetentionRunTest, IsDueOnceADayAndForRetiredEventStores)
 {
     const auto isDue = [&](double now, std::uint64_t head = 0) {
