@@ -138,7 +138,7 @@ private:
         const auto rows = [&](const char* query) { return database_.integer(query, current_, floor).value_or(0); };
         if (purge_.range)
             purge_.events = eventsIn(database_, *purge_.range);
-        purge_.coverageRows = rows("SELECT count(*) FROM coverage WHERE store_uuid IS NOT ?1 AND from_id >= ?2");
+        purge_.coverageRows = rows("SELECT count(*) FROM coverage WHERE store_uuid IS NOT ?1 AND to_id > ?2");
         purge_.holes =
             rows("SELECT count(*) FROM holes WHERE store_uuid IS NOT NULL AND store_uuid != ?1 AND from_id > ?2");
         purge_.prunedLogRows = rows("SELECT count(*) FROM pruned WHERE from_id >= ?2");

@@ -117,6 +117,7 @@ TEST_F(RetiredStorePurgeTest, WhatCannotBeToldApartStays)
     record(1, 50);
     store->append({testEvent(2500, "/home/b")});
     store->setMetaValue("recorder_open_segment", "B|900");
+    EXPECT_EQ(plan(2000).coverageRows, 2); // with the one that only loses its upper part
     // The running recording has stored nothing between its start and A's first ID.
     EXPECT_EQ(purge({2000}).kept, "what FSEvents store(s) A left at or below the live head 2000 can't be told from the "
                                   "current store's and stays");
