@@ -10,7 +10,6 @@ namespace corvane {
 void PendingEvents::clear()
 {
     dropRead();
-    changed_.clear();
     overflow_.reset();
     overflowWidth_ = 0;
     isSelection_ = false;
@@ -25,6 +24,7 @@ void PendingEvents::dropRead()
     consumed_.clear();
     live_.clear();
     liveRead_.clear();
+    changed_.clear();
     ++generation_;
 }
 
@@ -67,14 +67,12 @@ void PendingEvents::addPaths(PathSet& paths) const
 }
 
 /// Events that are folded in twice do no harm.
-void PendingEvents::fold(const Summaries& summaries, Summaries& into)
+void PendingEvents::fold(Summaries summaries, Summaries& into)
 {
-    for (const auto& [path, summary] : summaries) {
-        const auto [known, isNew] = into.try_emplace(path, summary);
-        if (!isNew)
-            known->second.absorb(summary);
-    }
     markChanged(summaries);
+    into.merge(summaries);
+    for (const auto& [path, summary] : summaries) // what was there already
+        into.at(path).absorb(summary);
 }
 
 void PendingEvents::markChanged(const Summaries& summaries)
@@ -83,9 +81,9 @@ void PendingEvents::markChanged(const Summaries& summaries)
         changed_.insert(path);
 }
 
-std::size_t PendingEvents::pathsIn(const Summaries& summaries) const
+std::size_t PendingEvents::distinctPaths() const
 {
-    return durable_.size() + static_cast<std::size_t>(std::count_if(summaries.begin(), summaries.end(),
+    return durable_.size() + static_cast<std::size_t>(std::count_if(live_.begin(), live_.end(),
                                  [&](const auto& entry) { return !durable_.contains(entry.first); }));
 }
 
@@ -109,20 +107,17 @@ bool PendingEvents::readChunk(const EventRange& chunk, const Source& source)
     std::vector<EventRange> parts{chunk};
     if (!liveRead_.empty() && subtractRanges(liveRead_, parts).empty()) {
         // What was read while it was recorded is settled now.
-        fold(live_, durable_);
         parts = subtractRanges(parts, liveRead_);
-        consumed_ = uniteRanges(consumed_, liveRead_);
-        live_.clear();
-        liveRead_.clear();
+        consumed_ = uniteRanges(consumed_, std::exchange(liveRead_, {}));
+        fold(std::exchange(live_, {}), durable_);
     }
     for (const EventRange& part : parts) {
-        const auto found = source.journal.pathSummaries(
-            source.home, part, chunkWidth, nullptr, [this](std::size_t paths) { return isTooMany(paths); });
-        const std::size_t paths = pathsIn(found.paths);
-        fold(found.paths, durable_);
+        Summaries found = readPaths(part, source);
+        const std::size_t count = found.size();
+        fold(std::move(found), durable_);
         consumed_ = uniteRanges(consumed_, {part});
-        if (isTooMany(paths))
-            return noteOverflow(found.paths);
+        if (isTooMany(durable_.size()))
+            return noteOverflow(count);
     }
     return true;
 }
@@ -130,20 +125,25 @@ bool PendingEvents::readChunk(const EventRange& chunk, const Source& source)
 bool PendingEvents::readLive(const std::vector<EventRange>& ranges, const Source& source)
 {
     for (const EventRange& range : ranges) {
-        const auto found = source.journal.pathSummaries(
-            source.home, range, chunkWidth, nullptr, [this](std::size_t paths) { return isTooMany(paths); });
-        fold(found.paths, live_);
+        fold(readPaths(range, source), live_);
         liveRead_ = uniteRanges(liveRead_, {range});
-        if (isTooMany(pathsIn(live_)))
-            return noteOverflow(live_);
+        if (isTooMany(distinctPaths()))
+            return noteOverflow(live_.size());
     }
     return true;
 }
 
-bool PendingEvents::noteOverflow(const Summaries& found)
+PendingEvents::Summaries PendingEvents::readPaths(const EventRange& range, const Source& source) const
 {
-    overflow_ = static_cast<std::int64_t>(pathsIn(live_));
-    overflowWidth_ = found.size();
+    return source.journal
+        .pathSummaries(source.home, range, chunkWidth, nullptr, [this](std::size_t paths) { return isTooMany(paths); })
+        .paths;
+}
+
+bool PendingEvents::noteOverflow(std::size_t width)
+{
+    overflow_ = static_cast<std::int64_t>(distinctPaths());
+    overflowWidth_ = width;
     return false;
 }
 

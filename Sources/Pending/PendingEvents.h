@@ -56,9 +56,9 @@ private:
 
     static constexpr std::uint64_t chunkWidth = 4'000'000; // event IDs in one reading
 
-    void fold(const Summaries& summaries, Summaries& into);
+    void fold(Summaries summaries, Summaries& into);
     void markChanged(const Summaries& summaries);
-    std::size_t pathsIn(const Summaries& summaries) const; // together with the settled ones
+    std::size_t distinctPaths() const;
     bool isTooMany(std::size_t paths) const { return paths > maxPaths_; }
     void dropRead();
 
@@ -66,7 +66,9 @@ private:
     bool readAll(const ReadingPlan& plan, const Source& source);
     bool readChunk(const EventRange& chunk, const Source& source);
     bool readLive(const std::vector<EventRange>& ranges, const Source& source);
-    bool noteOverflow(const Summaries& found);
+    /// Stops early where there are too many paths.
+    Summaries readPaths(const EventRange& range, const Source& source) const;
+    bool noteOverflow(std::size_t width);
 
     // A selection of the paths is kept.
     void beginSelection(const FolderOverrides& overrides, const std::string& home);

@@ -11,6 +11,18 @@
 
 namespace corvane {
 
+namespace {
+
+/// Puts the `count` paths that changed last in front, and answers the event of the last one of them.
+std::uint64_t putLatestFirst(std::vector<std::pair<std::uint64_t, std::string>>& paths, std::size_t count)
+{
+    const auto last = paths.begin() + static_cast<std::ptrdiff_t>(count - 1);
+    std::nth_element(paths.begin(), last, paths.end(), std::greater<>());
+    return last->first;
+}
+
+} // namespace
+
 /// The reading of one range. What it admitted is given up again if it fails.
 class PendingEvents::Admission {
 public:
@@ -37,22 +49,30 @@ private:
 void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::string& home)
 {
     Summaries read = std::exchange(durable_, {});
-    fold(live_, read);
-    live_.clear();
+    fold(std::exchange(live_, {}), read);
     liveRead_.clear();
+    changed_.clear();
     ++generation_;
     isSelection_ = true;
     overrides_ = overrides;
     selected_.clear();
     floor_ = 0;
 
-    Admission admission(*this);
+    std::vector<std::pair<std::uint64_t, std::string>> shown;
     for (const auto& [path, summary] : read) {
-        if (admits(summary, home))
-            durable_.emplace(path, summary);
+        counted_.add(std::hash<std::string>()(path));
+        if (isShownByName(path, home, overrides))
+            shown.emplace_back(summary.lastID, path);
+    }
+    if (shown.size() > maxPaths_) {
+        floor_ = putLatestFirst(shown, maxPaths_);
+        shown.resize(maxPaths_);
+    }
+    for (const auto& [newest, path] : shown) {
+        selected_.insert(path);
+        durable_.insert(read.extract(path));
     }
     markChanged(durable_);
-    admission.keep();
 }
 
 void PendingEvents::readSelection(const ReadingPlan& plan, const Source& source)
@@ -89,7 +109,7 @@ void PendingEvents::readSelected(const EventRange& range, const Source& source, 
     // What was read before these paths were selected was not kept for them.
     const std::vector<EventRange> before = intersectRanges(consumed_, {{0, range.lowerExclusive}});
     fold(source.journal.summariesForPaths(admitted_, before), durable_);
-    fold(found, into);
+    fold(std::move(found), into);
     admission.keep();
 }
 
@@ -143,11 +163,9 @@ void PendingEvents::trim(std::size_t slack)
     ranked.reserve(selected_.size());
     for (const std::string& path : selected_)
         ranked.emplace_back(newestEvent(path), path);
-    const auto last = ranked.begin() + static_cast<std::ptrdiff_t>(maxPaths_ - 1);
-    std::nth_element(ranked.begin(), last, ranked.end(), std::greater<>());
-    floor_ = last->first;
-    for (auto entry = last + 1; entry != ranked.end(); ++entry) {
-        const std::string& path = entry->second;
+    floor_ = putLatestFirst(ranked, maxPaths_);
+    for (std::size_t index = maxPaths_; index < ranked.size(); ++index) {
+        const std::string& path = ranked[index].second;
         selected_.erase(path);
         durable_.erase(path);
         live_.erase(path);
