@@ -115,5 +115,26 @@ TEST_F(PendingOnMachine, IsWhatTheNextBackupWillHold)
     }
 }
 
+TEST_F(PendingOnMachine, KnowsWhereThingsWereMovedFrom)
+{
+    machine.write("Documents/a.txt", "one");
+    machine.write("Documents/Old/inside.txt", "two");
+    const PracticeBackup newest = machine.backUp();
+    machine.move("Documents/a.txt", "Documents/b.txt");
+    machine.move("Documents/b.txt", "Documents/c.txt");
+    machine.move("Documents/Old", "Documents/New");
+    pending(newest);
+
+    std::map<std::string, std::string> origins;
+    for (const BrowseChange& change : snapshot(newest)->changes) {
+        if (change.isMove())
+            origins[change.path] = *change.movedFrom;
+    }
+    const std::string documents = JournalPath::realPath(machine.path("Documents"));
+    const std::map<std::string, std::string> expected{
+        {documents + "/c.txt", documents + "/a.txt"}, {documents + "/New", documents + "/Old"}};
+    EXPECT_EQ(origins, expected);
+}
+
 } // namespace
 } // namespace corvane
