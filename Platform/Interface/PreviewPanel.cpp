@@ -5,13 +5,15 @@
 #include "Platform/Interface/Application.h"
 #include "Platform/Interface/FilePictures.h"
 #include "Platform/Interface/SceneWidget.h"
+#include "Platform/Interface/TextBlock.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Interface/WindowList.h"
+#include "Platform/Language/Dates.h"
+#include "Platform/Language/Numbers.h"
 #include "Platform/Threads/Callback.h"
 #include "Platform/Threads/Thread.h"
 
-#include <QCloseEvent>
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWindow>
@@ -24,6 +26,7 @@ namespace {
 
 /// What a file holds, as far as it can be shown.
 struct Loaded {
+    std::optional<FileInfo> item;
     std::string text;
     ImageData picture;
 };
@@ -36,21 +39,29 @@ Loaded load(const std::string& path, double scale)
         try {
             std::string text = files::read(path, mostText);
             if (text.find('\0') == std::string::npos && isValidUTF8(text) && !text.starts_with("%PDF"))
-                return {std::move(text), {}};
+                return {item, std::move(text), {}};
         } catch (const std::exception&) { // gone, or not ours to read: the icon says enough
         }
     }
-    return {{}, makeThumbnail(path, {900, 900}, scale)};
+    return {item, {}, makeThumbnail(path, {900, 900}, scale)};
 }
 
 /// Reads on a thread of its own: disks may take their time.
-Task<> loadInto(std::string path, State<Loaded> shown, double scale)
+Task<> loadInto(std::string path, State<std::optional<Loaded>> shown, double scale)
 {
-    shown = Loaded();
+    shown = std::nullopt;
     const auto begin = [&](const Callback<Loaded>& done) {
         startThread("preview", Quality::userInitiated, [done, path, scale] { done(load(path, scale)); }).detach();
     };
     shown = co_await callback<Loaded>(begin);
+}
+
+/// "1.2 MB · 3 Sep 2024, 14:10"
+std::string sizeAndDate(const FileInfo& item, const Locale& locale)
+{
+    const Time modified{static_cast<double>(item.modifiedNanoseconds) / 1e9};
+    const std::string date = dateText(modified, "dMMMyjmm", Calendar::current(), locale);
+    return item.kind == FileInfo::Kind::file ? concat(byteCountText(item.size, locale), " · ", date) : date;
 }
 
 struct PreviewContent {
@@ -62,13 +73,13 @@ struct PreviewContent {
     {
         if (!item)
             return EmptyPage("Nothing to show", "eye");
-        auto shown = state(Loaded());
+        auto shown = state(std::optional<Loaded>());
         const double scale = environment().scale;
         return VStack({.spacing = 0},
             {
                 WindowBar(
                     {.title = item->title, .subtitle = count > 1 ? concat(index + 1, " / ", count) : std::string()}),
-                content(*shown) | padding(16) | fill() |
+                when(*shown, [this](const Loaded& loaded) { return content(loaded); }) | fill() |
                     task(item->path, [this, shown, scale] { return loadInto(item->path, shown, scale); }),
             });
     }
@@ -77,17 +88,20 @@ private:
     Element content(const Loaded& shown) const
     {
         if (!shown.text.empty())
-            return ScrollView(
-                Text(shown.text) | font({12, Weight::regular, true}) | selectable() | fillWidth(Horizontal::leading));
+            return ScrollView(Text(shown.text) | font({12, Weight::regular, true}) | selectable() |
+                              fillWidth(Horizontal::leading) | padding(16));
         if (!shown.picture.isEmpty())
-            return Image(shown.picture);
-        const auto known = files::info(item->path);
-        const bool isFolder = known && known->kind == FileInfo::Kind::folder;
-        return VStack(
-            {.spacing = 12}, {
-                                 Image(fileIcon(item->path, isFolder, 128, environment().scale)) | frame(128, 128),
-                                 Text(item->title) | font(Font::title3),
-                             });
+            return Image(shown.picture) | padding(16);
+        const bool isFolder = shown.item && shown.item->kind == FileInfo::Kind::folder;
+        return VStack({.spacing = 12},
+            {
+                Image(fileIcon(item->path, isFolder, 128, environment().scale)) | frame(128, 128),
+                Text(item->title) | font(Font::title3),
+                when(shown.item,
+                    [](const FileInfo& known) {
+                        return Text(sizeAndDate(known, Locale(environment().locale))) | foreground(Color::secondary);
+                    }),
+            });
     }
 };
 
@@ -97,6 +111,7 @@ struct PreviewPanel::Impl final : SceneWidget {
     explicit Impl(PreviewPanel& owner) : SceneWidget(nullptr, Qt::Tool), panel(owner)
     {
         setAttribute(Qt::WA_ShowWithoutActivating);
+        titleChanged = [this](const std::string& title) { setWindowTitle(toQt(title)); };
         resize(620, 520);
         const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
         move(area.center() - rect().center());
@@ -177,6 +192,8 @@ bool PreviewPanel::isVisible() const { return impl_->QWidget::isVisible(); }
 void PreviewPanel::orderFront()
 {
     impl_->show();
+    impl_->winId(); // makes the system's window
+    impl_->windowHandle()->setTransientParent(lastKey ? lastKey->widget()->windowHandle() : nullptr);
     impl_->QWidget::show();
     impl_->raise();
 }

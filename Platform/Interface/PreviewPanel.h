@@ -38,14 +38,14 @@ public:
 class Window;
 
 /// The one window of the process in which files are looked at without being opened. The arrow keys go from item to
-/// item, Escape closes it. It doesn't take the keyboard from the window below when it appears.
+/// item, Escape closes it. It doesn't take the keyboard from the window below when it appears, and stays above it.
 class PreviewPanel {
 public:
     static bool exists();
     /// Made on first use.
     static PreviewPanel& shared();
 
-    /// The controller after this window in its chain; null takes it out.
+    /// The controller after this window in its chain, until the window goes; null takes it out.
     static void setController(Window& window, PreviewController* controller);
 
     bool isVisible() const;

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Application.h"
+#include "Platform/Interface/PreviewPanel.h"
 #include "Platform/Interface/SceneWidget.h"
 #include "Platform/Interface/TextBlock.h"
 #include "Platform/Interface/WindowList.h"
@@ -153,6 +154,7 @@ Window::~Window()
     impl_->events = {};
     leaveWindows(*impl_);
     std::erase(windows(), this);
+    PreviewPanel::setController(*this, nullptr);
 }
 
 void Window::show()

@@ -245,6 +245,19 @@ TEST_F(Windows, ThePreviewPanelAsksTheKeyWindowsController)
     EXPECT_EQ(previews.log, "begin end ");
 }
 
+TEST_F(Windows, AWindowThatGoesTakesItsPreviewControllerWithIt)
+{
+    Previews previews(std::vector<PreviewItem>{{"/etc/hostname", "first"}});
+    auto window = std::make_unique<Window>(Text("x"), Window::Options());
+    PreviewPanel::setController(*window, &previews);
+    window->show();
+    EXPECT_TRUE(waitFor([&] { return window->isKey(); }));
+    PreviewPanel::shared().updateController();
+    window.reset();
+    EXPECT_EQ(previews.log, "begin end ");
+    EXPECT_EQ(PreviewPanel::shared().source(), nullptr);
+}
+
 TEST_F(Windows, DialogsAreAnsweredByTheirStandIn)
 {
     setDialogStandIn({.alert = [](const Alert& alert) { return alert.title == "Quit?" ? 1 : 0; },
