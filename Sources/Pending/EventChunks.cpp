@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-EventChunks::EventChunks(std::vector<EventRange> ranges, std::uint64_t width, std::uint64_t newest)
-    : rest_(normalizeRanges(std::move(ranges))), width_(std::max<std::uint64_t>(width, 1)), newest_(newest)
+EventChunks::EventChunks(std::vector<EventRange> ranges, std::uint64_t width)
+    : rest_(normalizeRanges(std::move(ranges))), width_(std::max<std::uint64_t>(width, 1))
 {}
 
 std::optional<EventRange> EventChunks::next()
@@ -17,9 +17,7 @@ std::optional<EventRange> EventChunks::next()
         return std::nullopt;
     EventRange& range = rest_.back();
     EventRange chunk = range;
-    if (newest_ < range.upperInclusive)
-        chunk.lowerExclusive = std::max(range.lowerExclusive, newest_);
-    else if (range.upperInclusive - range.lowerExclusive > width_)
+    if (range.upperInclusive - range.lowerExclusive > width_)
         chunk.lowerExclusive = range.upperInclusive - width_;
     range.upperInclusive = chunk.lowerExclusive;
     if (range.isEmpty())

@@ -11,8 +11,7 @@ namespace corvane {
 /// Ranges of event IDs in pieces that are read one after the other, the newest events first.
 class EventChunks {
 public:
-    /// `newest`: the last event there is. What lies above it is one piece, however wide.
-    EventChunks(std::vector<EventRange> ranges, std::uint64_t width, std::uint64_t newest);
+    EventChunks(std::vector<EventRange> ranges, std::uint64_t width);
 
     std::optional<EventRange> next();
     /// What `next` has not given yet.
@@ -21,7 +20,6 @@ public:
 private:
     std::vector<EventRange> rest_;
     std::uint64_t width_;
-    std::uint64_t newest_;
 };
 
 } // namespace corvane

@@ -7,6 +7,7 @@
 #include <utility>
 
 namespace corvane {
+
 void PendingEvents::clear()
 {
     dropRead();
@@ -30,19 +31,24 @@ void PendingEvents::dropRead()
 
 bool PendingEvents::read(const ReadingPlan& plan, const Source& source, const FolderOverrides& overrides, bool lists)
 {
-    if (!overflow_ && readAll(plan, source))
+    if (overflow_ && !isSelection_ && !lists)
+        return false;
+    // What is still to come is never taken for read, whatever a damaged row claims to cover.
+    const std::vector<EventRange> recorded{{0, source.journal.newestEventID().value_or(0)}};
+    const Ranges ranges{intersectRanges(plan.durable, recorded), intersectRanges(plan.live, recorded)};
+    if (!overflow_ && readAll(ranges, source))
         return true;
-    const bool isUsable = isSelection_ && (!lists || overrides == overrides_);
-    if (!isUsable && !lists) {
+    if (!isSelection_ && !lists) {
         dropRead();
         return false;
     }
+    const bool isUsable = isSelection_ && (!lists || overrides == overrides_);
     if (!isUsable) {
         if (isSelection_)
             dropRead(); // what others show was not kept
         beginSelection(overrides, source.home);
     }
-    readSelection(plan, source);
+    readSelection(ranges, source);
     return true;
 }
 
@@ -87,19 +93,19 @@ std::size_t PendingEvents::distinctPaths() const
                                  [&](const auto& entry) { return !durable_.contains(entry.first); }));
 }
 
-bool PendingEvents::readAll(const ReadingPlan& plan, const Source& source)
+bool PendingEvents::readAll(const Ranges& ranges, const Source& source)
 {
-    EventChunks chunks(subtractRanges(plan.durable, consumed_), chunkWidth, source.journal.newestEventID().value_or(0));
+    EventChunks chunks(subtractRanges(ranges.durable, consumed_), chunkWidth);
     while (const std::optional<EventRange> chunk = chunks.next()) {
         if (!readChunk(*chunk, source))
             return false;
     }
-    if (!subtractRanges(liveRead_, plan.live).empty()) { // the segment ended, or lost something
+    if (!subtractRanges(liveRead_, ranges.live).empty()) { // the segment ended, or lost something
         markChanged(live_);
         live_.clear();
         liveRead_.clear();
     }
-    return readLive(subtractRanges(plan.live, liveRead_), source);
+    return readLive(subtractRanges(ranges.live, liveRead_), source);
 }
 
 bool PendingEvents::readChunk(const EventRange& chunk, const Source& source)

@@ -53,6 +53,10 @@ public:
 private:
     using Summaries = JournalStore::PathSummaries;
     class Admission;
+    struct Ranges { // of a plan
+        std::vector<EventRange> durable;
+        std::vector<EventRange> live;
+    };
 
     static constexpr std::uint64_t chunkWidth = 4'000'000; // event IDs in one reading
 
@@ -63,7 +67,7 @@ private:
     void dropRead();
 
     // Every path is kept. False: there are too many.
-    bool readAll(const ReadingPlan& plan, const Source& source);
+    bool readAll(const Ranges& ranges, const Source& source);
     bool readChunk(const EventRange& chunk, const Source& source);
     bool readLive(const std::vector<EventRange>& ranges, const Source& source);
     /// Stops early where there are too many paths.
@@ -72,7 +76,7 @@ private:
 
     // A selection of the paths is kept.
     void beginSelection(const FolderOverrides& overrides, const std::string& home);
-    void readSelection(const ReadingPlan& plan, const Source& source);
+    void readSelection(const Ranges& ranges, const Source& source);
     void readSelected(const EventRange& range, const Source& source, Summaries& into);
     /// Reads the rest for the selected paths alone, where counting all others would take too long.
     bool finishQuickly(const std::vector<EventRange>& rest, const Source& source);

@@ -75,9 +75,9 @@ void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::
     markChanged(durable_);
 }
 
-void PendingEvents::readSelection(const ReadingPlan& plan, const Source& source)
+void PendingEvents::readSelection(const Ranges& ranges, const Source& source)
 {
-    EventChunks chunks(subtractRanges(plan.durable, consumed_), chunkWidth, source.journal.newestEventID().value_or(0));
+    EventChunks chunks(subtractRanges(ranges.durable, consumed_), chunkWidth);
     while (const std::optional<EventRange> chunk = chunks.next()) {
         const bool isTooOld = selected_.size() >= maxPaths_ && floor_ >= chunk->upperInclusive;
         if (isTooOld && finishQuickly(uniteRanges(chunks.rest(), {*chunk}), source))
@@ -89,7 +89,7 @@ void PendingEvents::readSelection(const ReadingPlan& plan, const Source& source)
     markChanged(live_);
     live_.clear();
     liveRead_.clear();
-    for (const EventRange& range : plan.live)
+    for (const EventRange& range : ranges.live)
         readSelected(range, source, live_);
     trim(0);
     overflow_ = std::max(overflow_.value_or(0), static_cast<std::int64_t>(counted_.count()));

@@ -255,6 +255,16 @@ TEST(PendingTracker, IsIncompleteWhereTheJournalIs)
     EXPECT_FALSE(recording.snapshot()->isComplete);
 }
 
+TEST(PendingTracker, IsNotBlindedByCoverageOfTheFuture)
+{
+    Recording recording;
+    recording.record(11, "/h/a.txt");
+    recording.journal->extendCoverage({"/", 10, std::uint64_t(1) << 62, "store"});
+    EXPECT_THAT(recording.changes(), ElementsAre("/h/a.txt modified"));
+    recording.record(12, "/h/b.txt");
+    EXPECT_THAT(recording.changes(), ElementsAre("/h/a.txt modified", "/h/b.txt modified"));
+}
+
 TEST(PendingTracker, ClassifiesOnlyWhatIsNew)
 {
     Recording recording;

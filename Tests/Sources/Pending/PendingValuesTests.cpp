@@ -8,8 +8,6 @@
 
 #include <gmock/gmock.h>
 
-#include <limits>
-
 using namespace corvane;
 using platform::Time;
 using testing::ElementsAre;
@@ -42,16 +40,14 @@ TEST(EventRangeSets, AreSetsOfEvents)
 
 TEST(EventChunks, BeginWithTheNewestEvents)
 {
-    const auto all = [](Ranges ranges, std::uint64_t width, std::uint64_t newest) {
+    const auto all = [](Ranges ranges, std::uint64_t width) {
         Ranges chunks;
-        for (EventChunks rest(std::move(ranges), width, newest); const auto chunk = rest.next();)
+        for (EventChunks rest(std::move(ranges), width); const auto chunk = rest.next();)
             chunks.push_back(*chunk);
         return chunks;
     };
-    EXPECT_EQ(all({{0, 10}}, 4, 10), (Ranges{{6, 10}, {2, 6}, {0, 2}}));
-    EXPECT_EQ(all({{0, 5}, {10, 12}}, 4, 100), (Ranges{{10, 12}, {1, 5}, {0, 1}}));
-    const std::uint64_t damaged = std::numeric_limits<std::uint64_t>::max();
-    EXPECT_EQ(all({{0, damaged}}, 4, 6), (Ranges{{6, damaged}, {2, 6}, {0, 2}}));
+    EXPECT_EQ(all({{0, 10}}, 4), (Ranges{{6, 10}, {2, 6}, {0, 2}}));
+    EXPECT_EQ(all({{0, 5}, {10, 12}}, 4), (Ranges{{10, 12}, {1, 5}, {0, 1}}));
 }
 
 TEST(ReadingPlan, TellsSettledFromRunningAndMissing)
