@@ -28,9 +28,13 @@ struct RetentionHistoryTest : testing::TestWithParam<std::uint32_t> {
     std::vector<EventRange> deleted;                            // of the current event store
     std::vector<std::pair<std::int64_t, std::int64_t>> givenUp; // the backups around sets that can't be made any more
 
+    /// The second store's process is often killed, and starts again.
+    std::minstd_rand random{GetParam()};
+    int deaths = 0;
     void index()
     {
         whole.index();
+        deaths += pruned.dieWhile([this] { pruned.index(); }, random() % 20);
         pruned.index();
     }
     void prune();
@@ -41,6 +45,8 @@ struct RetentionHistoryTest : testing::TestWithParam<std::uint32_t> {
 
 void RetentionHistoryTest::prune()
 {
+    if (random() % 2 == 0)
+        deaths += pruned.dieWhile([this] { pruned.prune(false); }, random() % 20);
     const JournalRetention::Report rehearsal = pruned.prune(true);
     const JournalRetention::Report report = pruned.prune(false);
     EXPECT_EQ(report.events, rehearsal.events);
@@ -139,6 +145,7 @@ TEST_P(RetentionHistoryTest, APrunedJournalTellsTheSame)
         ASSERT_EQ(sets(pruned), sets(whole)) << "on day " << quarter / quartersOfADay;
     }
     EXPECT_LT(pruned.journal().totalEvents(), whole.journal().totalEvents() / 3);
+    EXPECT_GT(deaths, days);
 
     rebuildWhatThereAreEventsFor();
     index();

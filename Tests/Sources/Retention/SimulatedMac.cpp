@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <set>
+#include <sqlite3.h>
 
 namespace corvane {
 
@@ -210,7 +211,10 @@ std::vector<ChangeSetRecord> SimulatedStore::index()
     indexer.replayer = std::make_shared<Replayer>(mac_, *journal_);
     indexer.builder = {.fs = mac_.files(), .backupContents = mac_.contents()};
     indexer.currentStoreUUID = mac_.storeUUID();
-    indexer.now = [this] { return mac_.now(); };
+    indexer.now = [this] {
+        step();
+        return mac_.now();
+    };
 
     std::vector<BackupPoint> backups = indexer.recordBackupList(catalog, nullptr);
     const auto run = DestinationRun::run(
@@ -233,7 +237,43 @@ JournalRetention::Report SimulatedStore::prune(bool dryRun)
             .appHorizon = 60 * day,
             .destinations = list.destinationCount,
             .isMerged = list.isMerged},
-        {.liveHead = [this] { return mac_.liveHead(); }, .dryRun = dryRun, .pause = 0});
+        {.liveHead =
+                [this] {
+                    step();
+                    return mac_.liveHead();
+                },
+            .dryRun = dryRun,
+            .pause = 0,
+            .deleteBatch = 20});
+}
+
+// MARK: Sudden ends
+
+bool SimulatedStore::isLastStep() { return stepsToLive_ && (*stepsToLive_)-- == 0; }
+
+void SimulatedStore::step()
+{
+    if (isLastStep())
+        throw Killed();
+}
+
+bool SimulatedStore::dieWhile(const std::function<void()>& work, std::size_t steps)
+{
+    stepsToLive_ = steps;
+    sqlite3* const handle = journal_->lock().database().handle();
+    const auto refusesCommit = [](void* store) -> int { return static_cast<SimulatedStore*>(store)->isLastStep(); };
+    sqlite3_commit_hook(handle, refusesCommit, this);
+    bool isDead = false;
+    try {
+        work();
+    } catch (const Killed&) {
+        isDead = true;
+    } catch (const JournalStore::StoreError&) {
+        isDead = true;
+    }
+    sqlite3_commit_hook(handle, nullptr, nullptr);
+    stepsToLive_.reset();
+    return isDead;
 }
 
 } // namespace corvane

@@ -5,6 +5,8 @@
 #include "Sources/Journal/JournalStore.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
 
+#include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -74,16 +76,25 @@ public:
     std::vector<ChangeSetRecord> index();
     JournalRetention::Report prune(bool dryRun);
 
+    /// Does the work as a process that is killed in the middle: so many steps are done, the rest is not. Answers
+    /// whether it came to that.
+    bool dieWhile(const std::function<void()>& work, std::size_t steps);
+
     std::vector<ChangeSetRecord> sets() const { return index_->checkedChangeSets(SimulatedMac::scope); }
     std::vector<ChangeEntry> entries(const ChangeSetRecord& set) const { return index_->checkedEntries(*set.id); }
     JournalStore& journal() const { return *journal_; }
     ChangeIndexStore& store() const { return *index_; }
 
 private:
+    struct Killed {};
+    bool isLastStep();
+    void step();
+
     const SimulatedMac& mac_;
     const std::shared_ptr<JournalStore> journal_;
     const std::shared_ptr<ChangeIndexStore> index_;
     std::uint64_t recorded_;
+    std::optional<std::size_t> stepsToLive_;
 };
 
 } // namespace corvane
