@@ -183,10 +183,11 @@ SetWindow::SetWindow(
 
 ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, const SetWindow& window, bool newerIsNewest)
 {
-    ChangeCandidates candidates;
+    ChangeCandidates candidates{pathsWithEvents(builder, window)};
     PathSet touched;
     PathSet unknownTrees;
-    for (ChangeCandidate& path : pathsWithEvents(builder, window)) {
+    for (ChangeCandidate& path : candidates.list) {
+        path.evidence = evidenceOf(path);
         if (containsAny(path.kinds, Kind::mustScan))
             unknownTrees.insert(path.path);
         const std::string_view folder = folderAbove(path.path);
@@ -194,11 +195,8 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
             touched.emplace(folder);
         if (path.isDirectory())
             touched.insert(path.path);
-        if (!mayHaveChanged(path))
-            continue;
-        path.evidence = evidenceOf(path);
-        candidates.list.push_back(std::move(path));
     }
+    std::erase_if(candidates.list, [](const ChangeCandidate& path) { return !mayHaveChanged(path); });
     sortByPath(candidates.list, &ChangeCandidate::path);
     FolderListing(builder, window, candidates).list(touched, unknownTrees, newerIsNewest);
     sortByPath(candidates.list, &ChangeCandidate::path);

@@ -125,6 +125,32 @@ TEST_F(ChangeSetBuilderTest, ADocumentAndAFolderThatTakesItsPlaceAreOneChange)
     EXPECT_EQ(entries[0].evidence, Evidence::journal | Evidence::wholeItem);
 }
 
+TEST_F(ChangeSetBuilderTest, ADocumentThatWasAFolderForAWhileIsADocument)
+{
+    contents->items["1000"] = {{"/Users/a", ItemState::file}};
+    files->add("/Users/a");
+    const auto entries = build({
+                                   event(110, "/Users/a", Kind::removed),
+                                   event(111, "/Users/a", Kind::created | Kind::directory),
+                                   event(112, "/Users/a", Kind::removed | Kind::directory),
+                                   event(113, "/Users/a", Kind::created),
+                               })
+                             .entries;
+    EXPECT_THAT(told(entries), ElementsAre("modified /Users/a"));
+}
+
+TEST_F(ChangeSetBuilderTest, AFolderThatAnotherOneReplacedHasChangedAsAWhole)
+{
+    contents->items["1000"] = {{"/Users/A", ItemState::directory}};
+    files->add("/Users/A", {}, ItemState::directory);
+    const auto moved = [](std::uint64_t returning) {
+        return std::vector{event(110, "/Users/A", Kind::renamed | Kind::directory, 7),
+            event(115, "/Users/A", Kind::renamed | Kind::directory, returning)};
+    };
+    EXPECT_THAT(told(build(moved(8)).entries), ElementsAre("modified /Users/A/"));
+    EXPECT_THAT(build(moved(7)).entries, IsEmpty()) << "it came back";
+}
+
 TEST_F(ChangeSetBuilderTest, MovesAreFollowedByTheirFileIDs)
 {
     contents->items["1000"] = {{"/Users/from", ItemState::file}, {"/Users/A", ItemState::directory}};
