@@ -110,9 +110,9 @@ struct Sidebar {
                        {"locations", Text("Locations"),
                            fixedRows({row("home", "Home", "house"), row("documents", "Documents", "folder")})},
                    }) |
-               bottomInset(HStack({.alignment = Vertical::top, .spacing = 8},
+               bottomInset(HStack({.alignment = Vertical::top, .spacing = 6},
                                {
-                                   Symbol("externaldrive") | frame({.width = 18}),
+                                   Symbol("externaldrive") | frame({.width = 20}),
                                    VStack({.alignment = Horizontal::leading, .spacing = 1},
                                        {
                                            Text("Backed up") | font(12, Weight::medium) | foreground(Color::primary),
@@ -120,7 +120,7 @@ struct Sidebar {
                                        }),
                                    Spacer(0),
                                }) |
-                           foreground(Color::secondary) | padding({.horizontal = 18, .vertical = 12}));
+                           foreground(Color::secondary) | padding({.horizontal = 16, .vertical = 12}));
     }
 };
 

@@ -18,7 +18,6 @@ struct Sample {
 std::vector<Sample> samples();
 
 platform::ui::Element statusPopover();
-platform::ui::Element largeWidget();
 platform::ui::Element symbolSheet();
 platform::ui::Element controlSheet();
 /// A whole window; it works.

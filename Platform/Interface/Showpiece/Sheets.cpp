@@ -9,7 +9,7 @@ Element symbolSheet()
 {
     const auto names = Symbol::names();
     Elements rows;
-    constexpr std::size_t columns = 4;
+    constexpr std::size_t columns = 3;
     for (std::size_t row = 0; row < names.size(); row += columns) {
         Elements cells;
         for (std::size_t index = row; index < std::min(names.size(), row + columns); ++index)
@@ -76,7 +76,7 @@ Element controlSheet() { return Controls{}; }
 
 std::vector<Sample> samples()
 {
-    return {{"popover", 344, 0, statusPopover()}, {"widget", 338, 0, largeWidget()}, {"symbols", 900, 0, symbolSheet()},
+    return {{"popover", 344, 0, statusPopover()}, {"symbols", 900, 0, symbolSheet()},
         {"controls", 560, 0, controlSheet()}, {"browser", 1000, 640, browser(true)},
         {"sheet", 860, 560, browser(false, true)}};
 }

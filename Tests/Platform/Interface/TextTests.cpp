@@ -67,7 +67,7 @@ TEST(Text, HostileLengths)
     const std::string endless(200000, 'x');
     EXPECT_EQ(Shown(Text(endless) | truncated(Truncation::middle), {.width = 100}).size().width, 100);
     EXPECT_GT(ink(Text(endless) | truncated(Truncation::head), {.width = 100}), 0);
-    EXPECT_GT(ink(Text(endless) | truncated(Truncation::tail), {.width = 1}), 0 - 1);
+    EXPECT_EQ(Shown(Text(endless) | truncated(Truncation::tail), {.width = 1}).size().width, 1);
 }
 
 TEST(Text, LiveWordsFollowTheClock)
