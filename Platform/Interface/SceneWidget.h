@@ -17,7 +17,7 @@ public:
 
     Scene& scene() { return scene_; }
     /// What all windows share, with this widget's scale.
-    void useEnvironment(Environment environment);
+    virtual void useEnvironment(Environment environment);
     /// The widget keeps the size that its content wants.
     void setFollowsContent(bool follows) { followsContent_ = follows; }
     /// Keys that nothing in the scene took.

@@ -11,6 +11,7 @@
 
 #include <QCursor>
 #include <QGuiApplication>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QScreen>
 #include <QSystemTrayIcon>
@@ -43,13 +44,34 @@ QIcon draw(const StatusItem::Icon& icon, Environment environment)
 /// The window below the icon.
 class Popover final : public SceneWidget {
 public:
-    explicit Popover(std::function<void(bool)> changed)
-        : SceneWidget(nullptr, Qt::Popup | Qt::FramelessWindowHint), changed_(std::move(changed))
+    Popover(std::function<void(bool)> changed, std::function<void()> recolored)
+        : SceneWidget(nullptr, Qt::Popup | Qt::FramelessWindowHint),
+          changed_(std::move(changed)),
+          recolored_(std::move(recolored))
     {
         setFollowsContent(true);
+        otherKey = [this](const KeyPress& press) {
+            const bool closes = press == KeyPress{Key::escape};
+            if (closes)
+                hide();
+            return closes;
+        };
+    }
+
+    void useEnvironment(Environment environment) override
+    {
+        SceneWidget::useEnvironment(std::move(environment));
+        recolored_();
     }
 
 protected:
+    void mousePressEvent(QMouseEvent* event) override
+    {
+        if (rect().contains(event->position().toPoint()))
+            return SceneWidget::mousePressEvent(event);
+        setAttribute(Qt::WA_NoMouseReplay); // a click on the icon would open it again
+        hide();
+    }
     void showEvent(QShowEvent* event) override
     {
         SceneWidget::showEvent(event);
@@ -63,6 +85,7 @@ protected:
 
 private:
     std::function<void(bool)> changed_;
+    std::function<void()> recolored_;
 };
 
 } // namespace
@@ -71,9 +94,9 @@ struct StatusItem::Impl {
     Icon icon;
     std::function<Element()> content;
     std::function<void(bool)> opened;
-    Popover popover{[this](bool isOpen) { changed(isOpen); }};
     std::unique_ptr<QSystemTrayIcon> tray;
     std::unique_ptr<SceneWidget> button; // where there is no tray
+    Popover popover{[this](bool isOpen) { changed(isOpen); }, [this] { drawIcon(); }};
     Handler<> dismiss{[this] { popover.hide(); }};
 
     void changed(bool isOpen)

@@ -183,8 +183,25 @@ TEST_F(Windows, ThePopoverOpensAndLetsGoOfItsContent)
     item.open();
     EXPECT_TRUE(item.isOpen());
     item.close();
+    EXPECT_FALSE(item.isOpen());
     EXPECT_TRUE(waitFor([&] { return log.size() == 3; }));
     EXPECT_THAT(log, testing::UnorderedElementsAre("opened", "closed", "gone"));
+}
+
+TEST_F(Windows, EscapeAndAClickElsewhereCloseThePopover)
+{
+    int presses = 0;
+    StatusItem item({.draw = [](Drawing&, Size) {}, .label = "Backups"},
+        [&] { return Button(Text("x") | frame(200, 100), [&] { ++presses; }) | plainButtons(); });
+    item.open();
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    EXPECT_FALSE(item.isOpen());
+    item.open();
+    QTest::mouseClick(QApplication::activePopupWidget(), Qt::LeftButton, {}, {50, 50});
+    EXPECT_EQ(presses, 1);
+    EXPECT_TRUE(item.isOpen());
+    QTest::mousePress(QApplication::activePopupWidget(), Qt::LeftButton, {}, {50, 150});
+    EXPECT_FALSE(item.isOpen());
 }
 
 /// Notes what the panel asks of it.
