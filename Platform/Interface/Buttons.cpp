@@ -105,7 +105,7 @@ void ButtonNode::draw(Painting& painting, Point origin)
     const Rect ring = Rect{origin.x, origin.y, frame().width, frame().height}.inset(-ringDistance);
     painting.painter.setRenderHint(QPainter::Antialiasing);
     painting.painter.strokePath(toQt(Path().addRoundedRect(ring, 7)),
-        penFor(environment().tint.opacity(0.55).in(environment().colorScheme), {.width = ringWidth}));
+        penFor(Color::accent.opacity(0.55).in(environment().colorScheme), {.width = ringWidth}));
 }
 
 namespace {
