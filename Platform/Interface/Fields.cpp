@@ -123,7 +123,15 @@ struct DateValues {
     Time day;
     std::optional<Time> latest;
     Handler<void(Time)> chosen;
+    Handler<void(bool)> focused;
 };
+
+/// The locale's short date, with the whole year.
+QString dateFormat(const QLocale& locale)
+{
+    QString format = locale.dateFormat(QLocale::ShortFormat);
+    return format.contains(QLatin1String("yyyy")) ? format : format.replace(QLatin1String("yy"), QLatin1String("yyyy"));
+}
 
 QDate dateOf(Time time) { return QDateTime::fromSecsSinceEpoch(time.floorSeconds()).date(); }
 
@@ -148,6 +156,7 @@ protected:
         auto edit = std::make_unique<QDateEdit>();
         edit->setCalendarPopup(true);
         edit->setFrame(false);
+        edit->setDisplayFormat(dateFormat(edit->locale()));
         QObject::connect(edit.get(), &QDateEdit::dateChanged, edit.get(), [this](QDate date) { choose(date); });
         return edit;
     }
@@ -156,19 +165,26 @@ protected:
         prepareField();
         auto& edit = static_cast<QDateEdit&>(field());
         const QSignalBlocker quiet(edit);
-        edit.setLocale(QLocale(toQt(environment().locale)));
-        if (values().latest)
+        // Whatever is set, the toolkit writes the text anew, and what the user was typing is lost.
+        if (const QLocale locale(toQt(environment().locale)); edit.locale() != locale) {
+            edit.setLocale(locale);
+            edit.setDisplayFormat(dateFormat(locale));
+        }
+        if (values().latest && edit.maximumDate() != dateOf(*values().latest))
             edit.setMaximumDate(dateOf(*values().latest));
-        edit.setDate(dateOf(values().day));
+        if (edit.date() != dateOf(values().day))
+            edit.setDate(dateOf(values().day));
         edit.setAccessibleName(toQt(values().label));
         repaint();
     }
     Measured measureFor(const Proposal& proposal) override
     {
         Measured measured = NativeNode::measureFor(proposal);
-        measured.size.width = field().sizeHint().width();
+        constexpr int cursorRoom = 8; // the toolkit leaves it out for fields without a frame
+        measured.size.width = field().sizeHint().width() + cursorRoom;
         return measured;
     }
+    void fieldFocused(bool hasFocus) override { Handler<void(bool)>(values().focused)(hasFocus); }
 
 private:
     void choose(QDate date)
@@ -186,8 +202,10 @@ struct DateFieldView {
 
     Element body() const
     {
-        return framed(
-            makeElement<DateNode>({label, day.get(), latest, [day = day](Time chosen) { day.set(chosen); }}), false);
+        auto focused = state(false);
+        const Element date = makeElement<DateNode>({label, day.get(), latest,
+            [day = day](Time chosen) { day.set(chosen); }, [=](bool hasFocus) { focused = hasFocus; }});
+        return framed(date, focused);
     }
 };
 

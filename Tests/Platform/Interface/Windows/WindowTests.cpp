@@ -12,6 +12,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QDateTime>
 #include <QTest>
 
 #include <cstdlib>
@@ -126,6 +127,23 @@ TEST_F(Windows, TypingReachesFieldsAndShortcuts)
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     QTest::keyClick(window.widget(), Qt::Key_O, Qt::ControlModifier);
     EXPECT_EQ(log, "go open ");
+}
+
+TEST_F(Windows, ADateCanBeTyped)
+{
+    platform::Observed<platform::Time> day{platform::Time{1703600000}};
+    const Binding<platform::Time> binding([&] { return day.get(); }, [&](platform::Time chosen) { day = chosen; });
+    Window window(DateField("Day", binding) | changeEnvironment([](Environment& around) { around.locale = "de_DE"; }) |
+                      padding(20),
+        {});
+    window.show();
+    EXPECT_TRUE(waitFor([&] { return QApplication::focusWidget() != nullptr; }));
+    for (const char digit : std::string("16112022")) {
+        QTest::keyClick(QApplication::focusWidget(), digit);
+        QTest::qWait(1); // the view follows each of them
+    }
+    const QDate typed = QDateTime::fromSecsSinceEpoch(day.get().floorSeconds()).date();
+    EXPECT_EQ(typed, QDate(2022, 11, 16)) << typed.toString(Qt::ISODate).toStdString();
 }
 
 TEST_F(Windows, ScreenReadersFindTheElements)
