@@ -42,6 +42,7 @@ struct TableView {
         return GeometryReader([this](Size size) {
             constexpr double sides = 32;
             const auto widths = columnWidths(columns, size.width - sides);
+            const Color behind = style.kind == List::Kind::bordered ? Color::textBackground : Color::clear;
             Elements titles;
             for (std::size_t index = 0; index < columns.size(); ++index)
                 titles.push_back(
@@ -59,7 +60,7 @@ struct TableView {
                 {.spacing = 0}, {
                                     HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
                                         foreground(Color::secondary) | frame({.height = 24}) | fillWidth() |
-                                        background(Color::textBackground) | unspoken(),
+                                        background(behind) | unspoken(),
                                     Divider(),
                                     List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
                                 });
