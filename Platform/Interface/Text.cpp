@@ -32,6 +32,7 @@ public:
         if (!environment().isTextSelectable)
             return !pressedLink_.empty();
         scene().setFocus(this);
+        focusedLink_.reset();
         selectionStart_ = block().positionAt(event.position);
         select(event.clicks == 2 ? block_.wordAt(selectionStart_) : std::pair(selectionStart_, selectionStart_));
         return true;
@@ -47,9 +48,16 @@ public:
             open(pressedLink_);
     }
 
+    bool takesFocus() const override { return !links_.empty() && environment().isEnabled; }
     bool keyDown(const KeyPress& press) override
     {
-        if (press == KeyPress{{"a"}, true})
+        if (focusedLink_ && press == KeyPress{Key::space})
+            open(links_[*focusedLink_].link);
+        else if (focusedLink_ && press == KeyPress{Key::right} && *focusedLink_ + 1 < links_.size())
+            focusLink(*focusedLink_ + 1);
+        else if (focusedLink_ && press == KeyPress{Key::left} && *focusedLink_ > 0)
+            focusLink(*focusedLink_ - 1);
+        else if (press == KeyPress{{"a"}, true} && environment().isTextSelectable)
             select({0, static_cast<int>(block_.text().size())});
         else if (press == KeyPress{{"c"}, true} && hasSelection())
             QGuiApplication::clipboard()->setText(selectedText());
@@ -61,6 +69,7 @@ public:
     {
         if (!hasFocus)
             select({0, 0});
+        focusLink(hasFocus && !links_.empty() ? std::optional<std::size_t>(0) : std::nullopt);
     }
     MenuItems contextMenu(Point) override
     {
@@ -115,6 +124,11 @@ protected:
         if (hasSelection())
             for (const Rect& area : block_.areas(selection_.first, selection_.second))
                 fillRect(painting, area.moved(origin), environment().tint.opacity(0.3).in(environment().colorScheme));
+        if (focusedLink_) {
+            const TextSpan& link = links_[*focusedLink_];
+            for (const Rect& area : block_.areas(link.start, link.start + link.length))
+                fillRect(painting, area.moved(origin), Color::accent.opacity(0.22).in(environment().colorScheme));
+        }
         block_.draw(painting.painter, snapped(origin, painting.scale), environment().foreground, environment().tint,
             environment().colorScheme);
     }
@@ -133,6 +147,11 @@ private:
             .mid(selection_.first, selection_.second - selection_.first)
             .replace(QChar::LineSeparator, QLatin1Char('\n'));
     }
+    void focusLink(std::optional<std::size_t> link)
+    {
+        if (std::exchange(focusedLink_, link) != link)
+            repaint();
+    }
     void select(std::pair<int, int> selection)
     {
         if (std::exchange(selection_, selection) != selection)
@@ -145,6 +164,7 @@ private:
         QString text;
         std::vector<TextSpan> spans;
         shownWords_.clear();
+        links_.clear();
         for (const auto& piece : values().text.pieces()) {
             const int start = static_cast<int>(text.size());
             const std::string words = piece.live ? piece.live(scene().now()) : piece.text;
@@ -152,7 +172,11 @@ private:
             text += toQt(words);
             if (piece.color || piece.weight || !piece.link.empty())
                 spans.push_back({start, static_cast<int>(text.size()) - start, piece.color, piece.weight, piece.link});
+            if (!piece.link.empty())
+                links_.push_back(spans.back());
         }
+        if (focusedLink_ && *focusedLink_ >= links_.size())
+            focusedLink_.reset();
         block_.set(std::move(text), std::move(spans), style_);
         invalidateLayout();
         repaint();
@@ -173,10 +197,10 @@ private:
         });
     }
 
-    void open(const std::string& url)
+    void open(std::string url)
     {
         SceneHost* const host = scene().host();
-        if (!environment().openURL(url) && host)
+        if (!Handler<bool(const std::string&)>(environment().openURL)(url) && host) // it may do away with this text
             host->openURL(url);
     }
 
@@ -184,6 +208,8 @@ private:
     TextStyle style_;
     std::string shownWords_;
     std::string pressedLink_;
+    std::vector<TextSpan> links_;
+    std::optional<std::size_t> focusedLink_; // by the keyboard
     int selectionStart_ = 0;
     std::pair<int, int> selection_{0, 0};
 };

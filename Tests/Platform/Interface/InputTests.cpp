@@ -132,21 +132,32 @@ TEST(Input, LinksInTexts)
 {
     std::string opened;
     Shown shown(
-        Text("See " + linked("the backup", "corvane-backup://12")) | changeEnvironment([&](Environment& environment) {
+        Text("See " + linked("the backup", "corvane-backup://12") + " or " + linked("all", "corvane-backup://all")) |
+        changeEnvironment([&](Environment& environment) {
             environment.openURL = [&](const std::string& url) {
                 opened = url;
                 return true;
             };
         }));
     shown.image();
-    const Rect text = shown.frameOf("See the backup");
+    const Rect text = shown.frameOf("See the backup or all");
     shown.click({text.x + 4, text.center().y});
     EXPECT_EQ(opened, "");
     shown.click({text.maxX() - 6, text.center().y});
-    EXPECT_EQ(opened, "corvane-backup://12");
+    EXPECT_EQ(opened, "corvane-backup://all");
     opened.clear();
     shown.press("the backup");
     EXPECT_EQ(opened, "corvane-backup://12");
+
+    const auto openedBy = [&](const Key& key) {
+        opened.clear();
+        shown.type({key});
+        shown.type({Key::space});
+        return opened;
+    };
+    EXPECT_EQ(openedBy(Key::tab), "corvane-backup://12");
+    EXPECT_EQ(openedBy(Key::right), "corvane-backup://all");
+    EXPECT_EQ(openedBy(Key::left), "corvane-backup://12");
 }
 
 TEST(Speech, OneElementOfSeveral)

@@ -77,7 +77,7 @@ struct Controls {
         return VStack({
                    Button(isLong ? "A long title" : "Short", [=] { isLong = !isLong; }),
                    Toggle("Switch", isLong),
-                   Link(Text("Link"), "https://quillmere.example"),
+                   Text("A " + linked("link", "https://quillmere.example")),
                }) |
                padding(20);
     }
