@@ -11,8 +11,8 @@
 namespace platform::ui {
 
 /// A program with widgets, as its host sees it: a process of its own, started when something is asked of it and started
-/// again where it has ended. Every question blocks until it is answered, for ten seconds at most, and throws
-/// `std::runtime_error` where there is no sound answer. For one thread at a time.
+/// again where it has ended. Every question blocks until it is answered, and throws `std::runtime_error` where there is
+/// no sound answer or the program is silent for ten seconds. For one thread at a time.
 class WidgetProcess {
 public:
     explicit WidgetProcess(std::string program) : program_(std::move(program)) {}
