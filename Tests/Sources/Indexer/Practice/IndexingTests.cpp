@@ -89,9 +89,11 @@ TEST_F(Indexing, SaysWhatTheEventServiceLost)
     std::vector<PracticeBackup> backups{machine.backUp()};
     backups.push_back(backUpAfterWork());
     machine.index();
+    machine.checkpoint(); // what is still on the way when events are lost counts as lost too
     platform::events::service::dropForGood();
     backups.push_back(backUpAfterWork());
     machine.checkpoint();
+    backups.push_back(machine.backUp()); // the loss may have been noticed only after the last one
     backups.push_back(backUpAfterWork());
     machine.index();
 
@@ -101,7 +103,7 @@ TEST_F(Indexing, SaysWhatTheEventServiceLost)
     EXPECT_EQ(lost->status, Status::needsFallback);
     EXPECT_THAT(lost->note.value_or(""), StartsWith(std::string(SetNotes::kernelDrop)));
     EXPECT_EQ(lost->entryCount, 0);
-    expectAgreement(backups[2], backups[3]);
+    expectAgreement(backups[3], backups[4]);
 }
 
 /// Where a folder goes and another comes in its place, joined sets say nothing of what was in either.
