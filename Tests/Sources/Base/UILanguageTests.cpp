@@ -53,7 +53,7 @@ TEST(UILanguageTest, TextsComeFromTheLanguagesTable)
     const Pinned german("de");
     EXPECT_EQ(UILanguage::engineString(size, Locale("de_DE")), "1.200 Bytes");
     EXPECT_EQ(UILanguage::engineString({"A text that no table has: %@", "x"}), "A text that no table has: x");
-    EXPECT_EQ(UILanguage::engineFormat("%@ %lld%%", {"Copying", 42}), "Copying 42%");
+    EXPECT_EQ(UILanguage::engineFormat("%@ is at %lld%%", {"It", 42}), "It is at 42%");
     EXPECT_EQ(UILanguage::engineFormat("100%"), "100%");
     EXPECT_EQ(UILanguage::engineFormat("%s%n", {"x"}), "%s%n");
     const auto tool = platform::Bundle::main(); // has no texts: it answers with the words of the sources

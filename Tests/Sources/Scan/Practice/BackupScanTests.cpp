@@ -228,10 +228,10 @@ TEST_F(ScannedBackups, HaveFoldersThatNobodyMayRead)
     machine.write("locked/a.txt", "two");
     machine.write("open.txt", "one");
     newer = machine.backUp();
-    for (std::string folder = newer.home; folder != "/"; folder = paths::parent(folder))
-        ::chmod(folder.c_str(), 0755);
-    for (std::string folder = older.home; folder != "/"; folder = paths::parent(folder))
-        ::chmod(folder.c_str(), 0755);
+    const std::string machineFolder = paths::parent(paths::parent(machine.home()));
+    for (const std::string& home : {older.home, newer.home})
+        for (std::string folder = home; paths::isInside(folder, machineFolder); folder = paths::parent(folder))
+            ::chmod(folder.c_str(), 0755);
 
     const TreeScan scanned = trees();
     const int self = ::setfsuid(65534); // nobody
