@@ -66,4 +66,5 @@ endfunction()
 # corvane_benchmark(NAME LIBRARY...): the folder's sources as the program that "./bench NAME" runs.
 function(corvane_benchmark name)
     corvane_program(bench-${name} ${ARGN} benchmark::benchmark)
+    set_target_properties(bench-${name} PROPERTIES EXCLUDE_FROM_ALL ON)
 endfunction()
