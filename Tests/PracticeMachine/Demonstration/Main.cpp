@@ -94,6 +94,7 @@ void show()
     std::cout << "\nWhat each backup holds that the one before it did not:\n";
     tellChanges(machine, second);
 
+    std::cout << "\nNow events are lost for good, on purpose. That is said, not hidden:\n";
     platform::events::service::dropForGood();
     machine.write("Documents/lost.txt", "nobody saw this");
     const PracticeBackup third = machine.backUp({.at = start + 2 * hour});
