@@ -106,8 +106,8 @@ private:
 /// at a time uses it.
 class Database {
 public:
-    /// `readOnlyAlone` spares SQLite's own locks, which take a quarter of the time of a long read: really only one thread
-    /// at a time may use the connection.
+    /// `readOnlyAlone` spares SQLite's own locks, which take a quarter of the time of a long read: really only one
+    /// thread at a time may use the connection.
     enum class Access { readWrite, readOnly, readOnlyAlone };
     /// Throws a store's own kind of `DatabaseError`, so that its failures say whose they are.
     using Failure = void (*)(int code, const std::string& message);

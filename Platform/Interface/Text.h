@@ -54,8 +54,8 @@ StyledText linked(std::string text, std::string url);
 /// Words that the time changes ("12 min"), asked for again every so many seconds.
 StyledText live(Handler<std::string(double now)> words, double seconds = 10);
 
-/// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line. Its links
-/// are clicked, or opened with Space: the arrow keys go from one to the next.
+/// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line. Its
+/// links are clicked, or opened with Space: the arrow keys go from one to the next.
 class Text : public Element {
 public:
     Text(StyledText text);

@@ -228,10 +228,10 @@ public:
         friend bool operator==(const DeleteResult&, const DeleteResult&) = default;
     };
     /// Deletes the range's events and its coverage, and notes it in the prune log, so that a delivery which began
-    /// before does not claim it again. The range is one of `storeUUID`, if given: once the journal records another event
-    /// store, whose events may have the same IDs, the deletion fails.
-    DeleteResult deleteRange(const EventRange& range, const Batches& batches,
-        const std::optional<std::string>& storeUUID = std::nullopt);
+    /// before does not claim it again. The range is one of `storeUUID`, if given: once the journal records another
+    /// event store, whose events may have the same IDs, the deletion fails.
+    DeleteResult deleteRange(
+        const EventRange& range, const Batches& batches, const std::optional<std::string>& storeUUID = std::nullopt);
     /// The prune log's ranges that overlap the window, by their lower ends. None on failure.
     std::vector<EventRange> prunedRanges(const EventRange& window);
 

@@ -75,7 +75,7 @@ PracticeMachine::PracticeMachine(const Options& options)
 PracticeMachine::~PracticeMachine()
 {
     try {
-        events::service::stop(); // some program may have started it
+        events::service::stop();                                 // some program may have started it
         for (const disks::MountEntry& mount : disks::mounts()) { // a failed test may have left snapshots mounted
             if (paths::isInside(mount.point, folder_))
                 ::umount2(mount.point.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW);
