@@ -1,6 +1,5 @@
 #include "Platform/Threads/Thread.h"
 
-#include <linux/ioprio.h>
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -50,8 +49,11 @@ Quality currentThreadQuality() { return threadQuality; }
 
 void yieldDisk()
 {
+    // The kernel's own header for these does not compile as C++ in every version.
+    constexpr int oneProcess = 1;
     constexpr int thisThread = 0;
-    ::syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, thisThread, IOPRIO_PRIO_VALUE(IOPRIO_CLASS_IDLE, 0));
+    constexpr int idle = 3 << 13;
+    ::syscall(SYS_ioprio_set, oneProcess, thisThread, idle);
 }
 
 } // namespace platform
