@@ -34,17 +34,8 @@ public:
     std::string text() const override { return values().text.empty() ? values().prompt : values().text; }
     SpeechItems speech() override
     {
-        SpeechItem item;
-        item.role = SpeechItem::Role::field;
-        item.label = values().label;
-        item.value = values().text;
-        item.isEnabled = environment().isEnabled;
-        if (item.isEnabled)
-            item.setText = [edited = values().edited](const std::string& text) { edited(text); };
-        item.frame = frameInScene();
-        item.node = this;
-        item.field = fieldOnScreen();
-        return {std::move(item)};
+        return fieldSpeech(
+            values().label, values().text, [edited = values().edited](const std::string& text) { edited(text); });
     }
 
 protected:
@@ -139,15 +130,8 @@ class DateNode final : public NodeWith<DateNode, NativeNode, DateValues> {
 public:
     SpeechItems speech() override
     {
-        SpeechItem item;
-        item.role = SpeechItem::Role::field;
-        item.label = values().label;
-        item.value = dateOf(values().day).toString(Qt::ISODate).toStdString();
-        item.setText = [this](const std::string& text) { choose(QDate::fromString(toQt(text), Qt::ISODate)); };
-        item.frame = frameInScene();
-        item.node = this;
-        item.field = fieldOnScreen();
-        return {std::move(item)};
+        return fieldSpeech(values().label, dateOf(values().day).toString(Qt::ISODate).toStdString(),
+            [this](const std::string& text) { choose(QDate::fromString(toQt(text), Qt::ISODate)); });
     }
 
 protected:

@@ -127,4 +127,19 @@ void NativeNode::focusChanged(bool hasFocus)
     fieldFocused(hasFocus);
 }
 
+SpeechItems NativeNode::fieldSpeech(std::string label, std::string value, Handler<void(const std::string&)> setText)
+{
+    SpeechItem item;
+    item.role = SpeechItem::Role::field;
+    item.label = std::move(label);
+    item.value = std::move(value);
+    item.isEnabled = environment().isEnabled;
+    if (item.isEnabled)
+        item.setText = std::move(setText);
+    item.frame = frameInScene();
+    item.node = this;
+    item.field = fieldOnScreen();
+    return {std::move(item)};
+}
+
 } // namespace platform::ui

@@ -35,6 +35,8 @@ protected:
     /// Null in a picture.
     QWidget* fieldOnScreen() const { return isOnScreen_ ? field_.get() : nullptr; }
     virtual void fieldFocused(bool /*hasFocus*/) {}
+    /// What a screen reader gets: it sets the text only while the field is enabled.
+    SpeechItems fieldSpeech(std::string label, std::string value, Handler<void(const std::string&)> setText);
     Measured measureFor(const Proposal& proposal) override;
     void draw(Painting& painting, Point origin) override;
 

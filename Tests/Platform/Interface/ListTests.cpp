@@ -230,6 +230,9 @@ TEST(Fields, PickersAndDays)
     EXPECT_EQ(model->day.get(), before) << "after the latest";
     shown.enter("Day", "2020-02-29");
     EXPECT_LT(model->day.get(), before);
+
+    Shown closed(DateField("Day", {model, &Model::day}) | disabled());
+    EXPECT_THAT(closed.spoken(), testing::HasSubstr("disabled"));
 }
 
 TEST(ScrollView, ClipsAndReports)
