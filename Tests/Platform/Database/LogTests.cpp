@@ -1,8 +1,8 @@
 #include "Platform/Database/Database.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
 
 using namespace platform;
@@ -10,12 +10,8 @@ using namespace platform;
 namespace {
 
 struct LogTest : testing::Test {
-    std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "database.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    std::string file = folder + "/store";
-    ~LogTest() override { std::filesystem::remove_all(folder); }
+    const TestFolder folder;
+    std::string file = folder / "store";
 
     std::uintmax_t logSize() const { return std::filesystem::file_size(file + "-wal"); }
 };

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/FilePictures.h"
 #include "Platform/Threads/RunToEnd.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -15,20 +16,13 @@ using namespace platform::ui;
 
 class FilePictures : public testing::Test {
 protected:
-    FilePictures()
-    {
-        std::string name = "/tmp/test-pictures-XXXXXX";
-        folder = ::mkdtemp(name.data()) ? name : "";
-    }
-    ~FilePictures() override { platform::files::remove(folder); }
-
     std::string write(const std::string& name, const std::string& bytes) const
     {
-        platform::files::writeAtomically(folder + "/" + name, bytes);
-        return folder + "/" + name;
+        platform::files::writeAtomically(folder / name, bytes);
+        return folder / name;
     }
 
-    std::string folder;
+    const TestFolder folder;
 };
 
 std::string bigEndian(std::uint32_t number)
@@ -54,7 +48,7 @@ TEST_F(FilePictures, ThumbnailsFitTheirRoom)
 {
     QImage image(600, 300, QImage::Format_RGB32);
     image.fill(Qt::red);
-    const std::string path = folder + "/picture.png";
+    const std::string path = folder / "picture.png";
     ASSERT_TRUE(image.save(QString::fromStdString(path)));
     const ImageData small = makeThumbnail(path, {100, 100}, 2);
     EXPECT_EQ(small.size(), (Size{100, 50}));
@@ -98,8 +92,8 @@ TEST_F(FilePictures, HostileFilesHaveNone)
     EXPECT_TRUE(makeThumbnail(write("drawing.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>"), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(write("binary.txt", std::string("a\0b", 3)), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(write("broken.pdf", "%PDF-1.4 nothing"), room, 2).isEmpty());
-    EXPECT_TRUE(makeThumbnail(folder, room, 2).isEmpty());
-    EXPECT_TRUE(makeThumbnail(folder + "/missing.png", room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(folder.path(), room, 2).isEmpty());
+    EXPECT_TRUE(makeThumbnail(folder / "missing.png", room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail("/dev/zero", room, 2).isEmpty());
 }
 
@@ -107,7 +101,7 @@ TEST_F(FilePictures, EveryItemHasAnIcon)
 {
     for (const char* name : {"a.pdf", "b.unknown-kind", "c", "", "d\xff.txt"})
         for (const bool isFolder : {false, true})
-            EXPECT_EQ(fileIcon(folder + "/" + name, isFolder, 24, 1).size().width, 24) << name;
+            EXPECT_EQ(fileIcon(folder / name, isFolder, 24, 1).size().width, 24) << name;
 }
 
 } // namespace

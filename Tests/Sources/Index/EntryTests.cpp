@@ -124,7 +124,7 @@ TEST_F(EntryTest, KnowsWhichPathsHaveAPast)
 
 TEST_F(EntryTest, ABrokenReadIsEmptyOnlyWhereItIsShown)
 {
-    IndexTest::file = folder + "/broken";
+    IndexTest::file = folder / "broken";
     ChangeIndexStore broken(file);
     broken.collectsPathsAfterWrites = false;
     const std::int64_t id = *broken.replaceSet(set(1, 2), {entry("/home/deep/a")}).id;
@@ -141,7 +141,7 @@ TEST_F(EntryTest, ABrokenReadIsEmptyOnlyWhereItIsShown)
 
 TEST_F(EntryTest, ReadsInOneScopeBelongToOneMoment)
 {
-    IndexTest::file = folder + "/shared";
+    IndexTest::file = folder / "shared";
     ChangeIndexStore reader(file);
     ChangeIndexStore writer(file);
     {

@@ -2,12 +2,11 @@
 
 #include "Platform/Database/Database.h"
 #include "Sources/Index/ChangeIndexStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <string>
 
 namespace corvane {
@@ -26,13 +25,8 @@ struct IndexTest : testing::Test {
     using Evidence = ChangeEntry::Evidence;
     using Status = ChangeSetRecord::Status;
 
-    std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "index.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    std::string file = folder + "/change-index.sqlite";
-
-    ~IndexTest() override { std::filesystem::remove_all(folder); }
+    const TestFolder folder;
+    std::string file = folder / "change-index.sqlite";
 
     static ChangeEntry entry(std::string path, Change change = Change::modified, Evidence evidence = Evidence::journal)
     {

@@ -4,6 +4,7 @@
 #include "Tests/Sources/Index/IndexTest.h"
 
 #include <chrono>
+#include <filesystem>
 #include <sqlite3.h>
 #include <sys/wait.h>
 #include <thread>

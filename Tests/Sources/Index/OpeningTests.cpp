@@ -2,6 +2,7 @@
 #include "Tests/Sources/Index/IndexTest.h"
 
 #include <barrier>
+#include <filesystem>
 #include <thread>
 
 namespace corvane {
@@ -27,7 +28,7 @@ struct OpeningTest : IndexTest {
 
 TEST_F(OpeningTest, MakesTheFolderAndAnIndexOfTheCurrentVersion)
 {
-    file = folder + "/new/folder/index.sqlite";
+    file = folder / "new/folder/index.sqlite";
     ChangeIndexStore store(file);
     store.replaceSet(set(1, 2), {entry("/home/a")});
 
@@ -99,7 +100,7 @@ TEST_F(OpeningTest, SeveralAtOnceMakeANewFileTogether)
 {
     constexpr int openers = 4;
     for (int round = 0; round < 25; ++round) {
-        file = folder + "/" + std::to_string(round);
+        file = folder / std::to_string(round);
         std::barrier start(openers);
         std::vector<std::jthread> threads;
         for (int opener = 0; opener < openers; ++opener) {

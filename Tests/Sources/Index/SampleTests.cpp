@@ -29,7 +29,7 @@ TEST_F(SampleTest, SamplesComeBackInTheOrderOfTime)
     EXPECT_THAT(store.samples({10.1}, {20.4}), ElementsAre());
     EXPECT_EQ(store.sampleCount(), 2);
     EXPECT_EQ(ChangeIndexStore::sampleCountInFile(file), 2);
-    EXPECT_EQ(ChangeIndexStore::sampleCountInFile(folder + "/none"), std::nullopt);
+    EXPECT_EQ(ChangeIndexStore::sampleCountInFile(folder / "none"), std::nullopt);
 
     raw().execute("DROP TABLE boundary_samples");
     EXPECT_EQ(store.sampleCount(), 0);

@@ -76,7 +76,7 @@ TEST_F(SearchTest, EveryWayFindsTheSameInTheSamePages)
         {"0% a"}, {"_b"}, {"a_bc"}, {"\"abc\""}, {"\\abc"}, {"\xe6\x9c\xac\xe8\xaa\x9e"},
         {"\xe6\x97\xa5\xe6\x9c\xac\xe8\xaa\x9e"}, {"pack", ""}, {"none such"}, {""}, {"abcabc"}};
     for (const Way& way : ways) {
-        file = folder + "/" + way.name;
+        file = folder / way.name;
         ChangeIndexStore store(file, {.nameIndex = way.hasNameIndex});
         store.collectsPathsAfterWrites = false;
         store.searchLimits = way.limits;

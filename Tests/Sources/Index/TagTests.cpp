@@ -53,9 +53,9 @@ TEST_F(TagTest, TablesAreLookedForOnceAMinute)
     EXPECT_TRUE(store.checkTagTables({1060}));
     EXPECT_FALSE(store.storeDestinationTags({}, {1000}));
 
-    ChangeIndexStore early(folder + "/early");
+    ChangeIndexStore early(folder / "early");
     EXPECT_FALSE(early.checkTagTables({1000}));
-    ChangeIndexStore(folder + "/early").storeDestinationTags({}, {1000});
+    ChangeIndexStore(folder / "early").storeDestinationTags({}, {1000});
     EXPECT_TRUE(early.checkTagTables({999})); // the clock went back
 }
 

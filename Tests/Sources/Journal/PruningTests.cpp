@@ -1,5 +1,6 @@
 #include "Sources/Journal/JournalStore.h"
 #include "Tests/Sources/Journal/TestEvents.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <atomic>
 #include <filesystem>
@@ -100,13 +101,8 @@ TEST_F(PruningTest, PathsGoWithTheirLastEvent)
 
 /// A store in a file, used by several connections.
 struct PruningFileTest : PruningTest {
-    std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "journal.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    std::string file = folder + "/store.sqlite";
-
-    ~PruningFileTest() override { std::filesystem::remove_all(folder); }
+    const TestFolder folder;
+    std::string file = folder / "store.sqlite";
 
     static std::vector<ChangeEvent> manyEvents(std::uint64_t count)
     {

@@ -3,9 +3,9 @@
 #include "Sources/Journal/EventRangeLists.h"
 #include "Sources/Pipeline/IndexInvariants.h"
 #include "Tests/Sources/Retention/SimulatedMac.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -15,15 +15,10 @@ namespace {
 
 /// One Mac, followed by two stores: one that keeps every event, and one whose journal is pruned each day.
 struct RetentionHistoryTest : testing::TestWithParam<std::uint32_t> {
-    std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "retention.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    ~RetentionHistoryTest() override { std::filesystem::remove_all(folder); }
-
+    const TestFolder folder;
     SimulatedMac mac{GetParam()};
-    SimulatedStore whole{mac, folder + "/whole.sqlite"};
-    SimulatedStore pruned{mac, folder + "/pruned.sqlite"};
+    SimulatedStore whole{mac, folder / "whole.sqlite"};
+    SimulatedStore pruned{mac, folder / "pruned.sqlite"};
     std::int64_t eventStoreSince = 0;
     std::vector<EventRange> deleted;                            // of the current event store
     std::vector<std::pair<std::int64_t, std::int64_t>> givenUp; // the backups around sets that can't be made any more

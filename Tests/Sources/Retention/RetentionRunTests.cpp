@@ -2,6 +2,7 @@
 #include "Sources/Journal/JournalRetention.h"
 #include "Sources/Journal/JournalStore.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -22,11 +23,8 @@ constexpr std::string_view keptEstimated =
 /// Four backups at the events 100 to 400, the second one's boundary estimated, and the sets between them. The journal
 /// has an event for each ID up to 500, every one in a file of its own.
 struct RetentionRunTest : testing::Test {
-    std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "retention.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    const std::string file = folder + "/store.sqlite";
+    const TestFolder folder;
+    const std::string file = folder / "store.sqlite";
     const std::unique_ptr<JournalStore> journal = JournalStore::open(file, {});
     ChangeIndexStore index{file};
     JournalRetention::Rules rules{
@@ -53,8 +51,6 @@ struct RetentionRunTest : testing::Test {
             older = backup;
         }
     }
-    ~RetentionRunTest() override { std::filesystem::remove_all(folder); }
-
     static ChangeSetRecord set(const BackupPoint& older, const BackupPoint& newer)
     {
         ChangeSetRecord record = ChangeSetRecord::between("/home", older, newer);

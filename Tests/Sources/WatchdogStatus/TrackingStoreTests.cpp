@@ -3,11 +3,11 @@
 #include "Sources/Index/ChangeIndexStore.h"
 #include "Sources/Journal/JournalStore.h"
 #include "Sources/WatchdogStatus/TrackingStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
 
 using namespace corvane;
@@ -26,14 +26,9 @@ constexpr double day = 86400;
 
 /// A store file as the engine makes it, filled by hand.
 struct TrackingStoreTest : testing::Test {
-    const std::string folder = [] {
-        std::string name = (std::filesystem::temp_directory_path() / "tracking.XXXXXX").string();
-        return std::string(mkdtemp(name.data()));
-    }();
-    const std::string file = folder + "/change-index.sqlite";
+    const TestFolder folder;
+    const std::string file = folder / "change-index.sqlite";
     TrackingStore::Reader reader{file};
-
-    ~TrackingStoreTest() override { std::filesystem::remove_all(folder); }
 
     void makeStore()
     {
@@ -123,8 +118,8 @@ TEST_F(TrackingStoreTest, StoreWithoutAnIndexHasNoSetsButADamagedOneHasNoFacts)
     }
     ASSERT_TRUE(reader.read(now));
     EXPECT_THAT(reader.read(now)->sets, IsEmpty());
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directory(folder);
+    std::filesystem::remove_all(folder.path());
+    std::filesystem::create_directory(folder.path());
     EXPECT_EQ(reader.read(now), std::nullopt);
     platform::files::writeQuickly(file, std::string(8192, 'x'));
     EXPECT_EQ(reader.read(now), std::nullopt);

@@ -6,6 +6,7 @@
 #include "Platform/Interface/Views.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Threads/Callback.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -23,20 +24,11 @@ namespace {
 using namespace platform::ui;
 using testing::ElementsAre;
 
-/// A folder for preferences that goes when the tests have ended.
-class Home {
-public:
-    Home() { ::setenv("XDG_CONFIG_HOME", ::mkdtemp(folder_), 1); }
-    ~Home() { platform::files::remove(folder_); }
-
-private:
-    char folder_[32] = "/tmp/test-windows-XXXXXX";
-};
-
 /// The tests' one application.
 Application& application()
 {
-    static const Home home;
+    static const TestFolder folder;
+    static const TestVariable preferences("XDG_CONFIG_HOME", folder.path());
     static int count = 1;
     static char name[] = "test-windows";
     static char* arguments[] = {name, nullptr};
