@@ -3,9 +3,9 @@
 #include "Platform/Events/EventService.h"
 #include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Paths.h"
 #include "Platform/Threads/Semaphore.h"
 #include "Platform/Threads/SerialQueue.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <cstdlib>
 #include <string>
@@ -16,28 +16,21 @@ namespace measure {
 /// A machine of a benchmark's own, with a data volume that is removed at the end.
 class BenchMachine {
 public:
-    BenchMachine() : folder_(platform::paths::append(platform::folders::temporary(), "quillmere-bench-XXXXXX"))
+    BenchMachine()
     {
-        if (!::mkdtemp(folder_.data()))
-            std::exit(1);
-        folder_ = platform::paths::real(folder_).value();
         platform::files::createFolders(data());
-        ::setenv("CORVANE_SYSTEM_ROOT", platform::paths::append(folder_, "machine").c_str(), 1);
+        ::setenv("CORVANE_SYSTEM_ROOT", (folder_ / "machine").c_str(), 1);
         ::setenv("CORVANE_DATA_VOLUME", data().c_str(), 1);
     }
-    ~BenchMachine()
-    {
-        platform::events::service::stop();
-        platform::files::remove(folder_);
-    }
+    ~BenchMachine() { platform::events::service::stop(); }
     BenchMachine(const BenchMachine&) = delete;
     BenchMachine& operator=(const BenchMachine&) = delete;
 
-    std::string data() const { return platform::paths::append(folder_, "data"); }
-    std::string serviceFolder() const { return platform::paths::append(folder_, "machine/.fseventsd"); }
+    std::string data() const { return folder_ / "data"; }
+    std::string serviceFolder() const { return folder_ / "machine/.fseventsd"; }
 
 private:
-    std::string folder_;
+    TestFolder folder_;
 };
 
 /// All that the history holds after an ID goes through `handler`, on a queue; returns when it is done.

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Sources/Journal/JournalStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <cstdlib>
 #include <random>
@@ -125,10 +126,9 @@ void insertBare(sqlite3* database, const Batches& batches, const Rows& rows)
 int main()
 {
     const Batches batches = makeEvents();
-    std::string folder = platform::paths::append(platform::folders::temporary(), "bench-append-XXXXXX");
-    check(::mkdtemp(folder.data()) != nullptr);
+    const TestFolder folder;
     int files = 0;
-    const auto newFile = [&] { return platform::paths::append(folder, std::to_string(++files)); };
+    const auto newFile = [&] { return folder / std::to_string(++files); };
 
     // Filled once before the clock runs: the other side needs its rows, and the reading is timed on it.
     const auto filled = JournalStore::open(newFile(), {});
@@ -159,5 +159,4 @@ int main()
                 return measure::secondsFor([&] { insertBare(guard.database().handle(), batches, rows); });
             }},
         eventCount, "events");
-    platform::files::remove(folder);
 }

@@ -4,6 +4,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
 #include "Sources/Journal/JournalStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -102,10 +103,8 @@ double peakMegabytes()
 
 int main()
 {
-    std::string folder = platform::paths::append(platform::folders::temporary(), "bench-changeset-XXXXXX");
-    if (!::mkdtemp(folder.data()))
-        return EXIT_FAILURE;
-    const auto store = JournalStore::open(platform::paths::append(folder, "journal"), {});
+    const TestFolder folder;
+    const auto store = JournalStore::open(folder / "journal", {});
     fill(*store);
     const ChangeSetBuilder builder{
         .fs = std::make_shared<FilesInMemory>(), .exclusions = std::make_shared<NoExclusions>()};
@@ -134,5 +133,4 @@ int main()
                 });
             }},
         eventCount, "events");
-    platform::files::remove(folder);
 }

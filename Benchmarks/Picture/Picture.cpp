@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Widgets/WidgetProcess.h"
+#include "Tests/Support/TestFolder.h"
 #include "WidgetModel/WidgetShared.h"
 #include "WidgetModel/WidgetSnapshot.h"
 
@@ -87,16 +88,13 @@ void showLabel(WidgetProcess& process) { process.widgets(); }
 
 int main()
 {
-    std::string folder = paths::append(folders::temporary(), "quillmere-bench-XXXXXX");
-    if (!::mkdtemp(folder.data()))
-        return 1;
-    ::setenv("XDG_DATA_HOME", folder.c_str(), 1);
+    const TestFolder folder;
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
     snapshotOfADay().save(WidgetShared::groupFolder());
 
     firstPicture("CorvaneWidget", showWidget, true);
     firstPicture("barelabel", showLabel, true);
     measure::compare("picture", {"the large widget", [] { return firstPicture("CorvaneWidget", showWidget); }},
         {"a bare program with one label", [] { return firstPicture("barelabel", showLabel); }}, 1, "pictures", 60);
-    files::remove(folder);
     return 0;
 }

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Sources/Journal/JournalStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -62,10 +63,8 @@ void measureWhileRecording(
 
 int main()
 {
-    std::string folder = platform::paths::append(platform::folders::temporary(), "bench-prune-XXXXXX");
-    if (!::mkdtemp(folder.data()))
-        return 1;
-    const std::string file = platform::paths::append(folder, "store.sqlite");
+    const TestFolder folder;
+    const std::string file = folder / "store.sqlite";
     const auto journal = JournalStore::open(file, {});
     std::mt19937 random(1);
     for (std::uint64_t first = 1; first < eventCount; first += 10'000)
@@ -73,7 +72,7 @@ int main()
 
     journal->checkpoint();
     const EventRange older{0, eventCount / 2};
-    const std::string full = platform::paths::append(folder, "full");
+    const std::string full = folder / "full";
     std::filesystem::copy_file(file, full);
     measureWhileRecording(
         "estimating", file, [&] { return journal->pruneEstimate({older}).events; }, "events");
@@ -98,7 +97,7 @@ int main()
 
     int copies = 0;
     const auto copy = [&] {
-        const std::string path = platform::paths::append(folder, std::to_string(++copies));
+        const std::string path = folder / std::to_string(++copies);
         std::filesystem::copy_file(full, path);
         return JournalStore::open(path, {});
     };
@@ -118,5 +117,4 @@ int main()
                 });
             }},
         static_cast<double>(older.upperInclusive), "events");
-    platform::files::remove(folder);
 }

@@ -7,6 +7,7 @@
 #include "Sources/Scan/LiveBackupTree.h"
 #include "Sources/Scan/ScanSetBuilder.h"
 #include "Sources/Scan/TreeScan.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -125,11 +126,8 @@ double runRsync(const std::string& folder)
 
 int main()
 {
-    std::string folder = platform::paths::append(platform::folders::temporary(), "quillmere-bench-XXXXXX");
-    if (!::mkdtemp(folder.data()))
-        return 1;
-    makeBackups(folder + "/older", folder + "/newer");
-    measure::compare("scan", {"scan of two backups", [&] { return scan(folder); }},
-        {"rsync -a -n --delete -i", [&] { return runRsync(folder); }}, 2 * fileCount, "files");
-    files::remove(folder);
+    const TestFolder folder;
+    makeBackups(folder / "older", folder / "newer");
+    measure::compare("scan", {"scan of two backups", [&] { return scan(folder.path()); }},
+        {"rsync -a -n --delete -i", [&] { return runRsync(folder.path()); }}, 2 * fileCount, "files");
 }

@@ -2,6 +2,7 @@
 #include "Platform/Database/Database.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Index/ChangeIndexStore.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -140,10 +141,8 @@ std::unique_ptr<ChangeIndexStore> copyWithoutNames(ChangeIndexStore& store, cons
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "search.XXXXXX").string();
-    if (!mkdtemp(folder.data()))
-        return 1;
-    const std::string file = folder + "/index.sqlite";
+    const TestFolder folder;
+    const std::string file = folder / "index.sqlite";
     {
         ChangeIndexStore store(file);
         store.collectsPathsAfterWrites = false;
@@ -161,5 +160,4 @@ int main()
         measure::compare("search", {"rare word", [&] { return search(store, everyName, rareWords); }},
             {"rare word, scan in memory", [&] { return scan(everyName, rareWords); }}, searches, "pages");
     }
-    std::filesystem::remove_all(folder);
 }
