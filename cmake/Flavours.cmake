@@ -1,9 +1,10 @@
-# The three ways in which everything here is built:
+# The ways in which everything here is built:
 #   check    address and undefined-behaviour sanitizers, for tests (the default)
 #   threads  thread sanitizer, for tests that use threads
 #   speed    optimised, for use and for benchmarks
-set(CORVANE_FLAVOUR "check" CACHE STRING "check, threads or speed")
-set_property(CACHE CORVANE_FLAVOUR PROPERTY STRINGS check threads speed)
+#   quick    neither optimised nor checked: compiles fastest, for trying a change
+set(CORVANE_FLAVOUR "check" CACHE STRING "check, threads, speed or quick")
+set_property(CACHE CORVANE_FLAVOUR PROPERTY STRINGS check threads speed quick)
 option(CORVANE_STRICT "Warnings are errors" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
@@ -24,8 +25,11 @@ elseif(CORVANE_FLAVOUR STREQUAL "threads")
 elseif(CORVANE_FLAVOUR STREQUAL "speed")
     set(flavour_flags -O2 -g0 -DNDEBUG)
     set(flavour_link "")
+elseif(CORVANE_FLAVOUR STREQUAL "quick")
+    set(flavour_flags -O0 -g1 -D_GLIBCXX_ASSERTIONS)
+    set(flavour_link "")
 else()
-    message(FATAL_ERROR "CORVANE_FLAVOUR is check, threads or speed, not '${CORVANE_FLAVOUR}'")
+    message(FATAL_ERROR "CORVANE_FLAVOUR is check, threads, speed or quick, not '${CORVANE_FLAVOUR}'")
 endif()
 add_compile_options(${flavour_flags})
 add_link_options(${flavour_link})
@@ -33,7 +37,7 @@ add_link_options(${flavour_link})
 # The compiler's guesses about uninitialised and out-of-range values are wrong too often under sanitizers.
 set(CORVANE_WARNINGS -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers
                      -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds
-                     -Wno-restrict -Wno-dangling-pointer)
+                     -Wno-restrict -Wno-dangling-pointer -Wno-subobject-linkage)
 if(CORVANE_STRICT)
     list(APPEND CORVANE_WARNINGS -Werror)
 endif()

@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <algorithm>

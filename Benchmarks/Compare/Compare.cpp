@@ -1,7 +1,7 @@
 #include "Benchmarks/Measure.h"
+#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
-#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 #include "Benchmarks/Measure.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <atomic>

@@ -1,5 +1,5 @@
 #include "Platform/Interface/Lists.h"
-#include "Platform/Interface/Scene.h"
+#include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Views.h"
 
 #include <QApplication>

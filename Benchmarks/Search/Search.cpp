@@ -1,7 +1,7 @@
 #include "Benchmarks/Measure.h"
 #include "Platform/Database/Database.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <cstdlib>

@@ -2,11 +2,11 @@
 
 #include "Platform/Interface/Appearance.h"
 #include "Platform/Interface/Events.h"
-#include "Platform/Interface/Node.h"
-#include "Platform/Interface/Painting.h"
-#include "Platform/Interface/Scene.h"
+#include "Platform/Interface/Nodes/Node.h"
+#include "Platform/Interface/Nodes/Painting.h"
+#include "Platform/Interface/Nodes/Scene.h"
+#include "Platform/Interface/Nodes/ViewNode.h"
 #include "Platform/Interface/Sizing.h"
-#include "Platform/Interface/ViewNode.h"
 
 #include <QImage>
 #include <QPainter>

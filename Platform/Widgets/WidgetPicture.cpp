@@ -1,7 +1,7 @@
 #include "Platform/Widgets/WidgetPicture.h"
 
-#include "Platform/Interface/Scene.h"
-#include "Platform/Interface/ViewNode.h"
+#include "Platform/Interface/Nodes/Scene.h"
+#include "Platform/Interface/Nodes/ViewNode.h"
 #include "Platform/Language/Locale.h"
 
 #include <QImage>

@@ -4,8 +4,8 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/BackupDate.h"
-#include "Sources/Index/EpochKey.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/EpochKey.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Journal/EventRange.h"
+#include "Sources/Base/EventRange.h"
 
 #include <cstdint>
 #include <optional>

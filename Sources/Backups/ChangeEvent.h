@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
+#include "Sources/Base/FSEventFlags.h"
 #include "Sources/Base/OptionSet.h"
-#include "Sources/Journal/FSEventFlags.h"
 
 #include <cstdint>
 #include <optional>

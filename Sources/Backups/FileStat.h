@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Index/ItemState.h"
+#include "Sources/Base/ItemState.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -4,7 +4,7 @@
 #include "Sources/Backups/DestinationTags.h"
 #include "Sources/Backups/TMDestination.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Index/EpochKey.h"
+#include "Sources/Base/EpochKey.h"
 
 #include <cstdint>
 #include <optional>

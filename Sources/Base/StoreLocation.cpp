@@ -5,7 +5,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Numbers.h"
 #include "Sources/Base/ExistingAncestor.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 #include <filesystem>

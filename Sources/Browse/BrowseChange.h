@@ -4,8 +4,8 @@
 #include "Sources/Base/CaseNames.h"
 #include "Sources/Base/SharedOptional.h"
 #include "Sources/Browse/BrowseBackup.h"
-#include "Sources/Pending/ContentKind.h"
-#include "Sources/Pending/HiddenReason.h"
+#include "Sources/Browse/Visibility/ContentKind.h"
+#include "Sources/Browse/Visibility/HiddenReason.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,6 +1,6 @@
 #include "Sources/Browse/BrowseReadiness.h"
 
-#include "Sources/Index/ChangeIndexErrors.h"
+#include "Sources/Index/Store/ChangeIndexErrors.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #include "Sources/Browse/ChangeBrowsing.h"
 
-#include "Sources/Backups/LiveFileSystem.h"
-#include "Sources/Pending/ChangeClassifier.h"
-#include "Sources/Pending/RiskListing.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Browse/Risk/RiskListing.h"
+#include "Sources/Browse/Visibility/ChangeClassifier.h"
 
 #include <algorithm>
 #include <functional>

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "Sources/Browse/BackupObservation.h"
 #include "Sources/Browse/BrowseLocation.h"
 #include "Sources/Browse/ChangeListing.h"
 #include "Sources/Browse/FileHistory.h"
-#include "Sources/Browse/Glance.h"
-#include "Sources/Browse/GlanceQuery.h"
+#include "Sources/Browse/Glance/Glance.h"
+#include "Sources/Browse/Glance/GlanceQuery.h"
 #include "Sources/Browse/SearchListing.h"
+#include "Sources/Index/BackupObservation.h"
 
 #include <cstdint>
 #include <optional>

@@ -2,7 +2,7 @@
 
 #include "Sources/Base/CaseNames.h"
 #include "Sources/Browse/ChangeGroup.h"
-#include "Sources/Pending/FolderOverrides.h"
+#include "Sources/Browse/Visibility/FolderOverrides.h"
 
 #include <cstdint>
 #include <limits>

@@ -1,7 +1,7 @@
 #include "Sources/Browse/FileHistory.h"
 
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Pending/PresenceTimeline.h"
+#include "Sources/Browse/PresenceTimeline.h"
 
 #include <algorithm>
 #include <map>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Sources/Browse/BackupObservation.h"
 #include "Sources/Browse/BrowseBackup.h"
 #include "Sources/Browse/BrowseChange.h"
+#include "Sources/Index/BackupObservation.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "Sources/Browse/PendingSummary.h"
 
-#include "Sources/Backups/FileSystemProbe.h"
-#include "Sources/Browse/GlanceBuilder.h"
-#include "Sources/Browse/GlanceFolders.h"
+#include "Sources/Backups/Ports/FileSystemProbe.h"
+#include "Sources/Browse/Glance/GlanceBuilder.h"
+#include "Sources/Browse/Glance/GlanceFolders.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 #include "Sources/Browse/UnknownReason.h"
 
 #include "Sources/Index/ChangeSetRecord.h"
-#include "Sources/Indexer/SetNotes.h"
+#include "Sources/Index/SetNotes.h"
 
 namespace corvane {
 

@@ -2,8 +2,8 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Backups/TMDestinationInfo.h"
-#include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMDestinationInfo.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
 #include "Sources/Health/BackupStall.h"
 
 #include <algorithm>

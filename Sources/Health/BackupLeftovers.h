@@ -2,9 +2,9 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Platform/Language/Calendar.h"
+#include "Sources/Backups/Disks/MountTable.h"
 #include "Sources/Backups/TMDestination.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Health/MountTable.h"
 
 #include <functional>
 #include <optional>

@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Time.h"
 #include "Platform/Language/Calendar.h"
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
 #include "Sources/Health/BackupStall.h"
 
 #include <functional>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
 #include "Sources/Health/BackupStall.h"
 
 #include <cstdint>

@@ -1,6 +1,6 @@
 #include "Sources/Index/BoundaryEstimator.h"
 
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 #include <algorithm>
 

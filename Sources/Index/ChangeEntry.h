@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Sources/Base/CaseNames.h"
+#include "Sources/Base/ItemState.h"
 #include "Sources/Base/OptionSet.h"
-#include "Sources/Index/ItemState.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,7 +1,7 @@
 #include "Sources/Indexer/ChangeIndexer.h"
 
+#include "Sources/Backups/Ports/LocalSnapshotSource.h"
 #include "Sources/Index/BoundaryEstimator.h"
-#include "Sources/Index/LocalSnapshotSource.h"
 
 #include <algorithm>
 #include <exception>

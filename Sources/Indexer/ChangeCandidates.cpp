@@ -1,8 +1,8 @@
 #include "Sources/Indexer/ChangeCandidates.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Base/PathTree.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <set>

@@ -1,13 +1,13 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Backups/BackupCatalog.h"
 #include "Sources/Backups/BackupPoint.h"
-#include "Sources/Backups/CompareRunner.h"
-#include "Sources/Backups/HistoryReplayer.h"
-#include "Sources/Backups/JournalSource.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Backups/Ports/BackupCatalog.h"
+#include "Sources/Backups/Ports/CompareRunner.h"
+#include "Sources/Backups/Ports/HistoryReplayer.h"
+#include "Sources/Backups/Ports/JournalSource.h"
 #include "Sources/Index/ChangeSetRecord.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
 #include "Sources/Indexer/ListRefusal.h"
 

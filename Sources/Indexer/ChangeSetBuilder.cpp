@@ -2,10 +2,10 @@
 
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Indexer/CandidateStates.h"
 #include "Sources/Indexer/ChangeCandidates.h"
 #include "Sources/Indexer/FolderRenames.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <set>

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "Sources/Backups/BackupContents.h"
 #include "Sources/Backups/BackupPoint.h"
 #include "Sources/Backups/ChangeEvent.h"
 #include "Sources/Backups/CompareEntry.h"
-#include "Sources/Backups/ExclusionChecker.h"
-#include "Sources/Backups/FileSystemProbe.h"
+#include "Sources/Backups/Ports/BackupContents.h"
+#include "Sources/Backups/Ports/ExclusionChecker.h"
+#include "Sources/Backups/Ports/FileSystemProbe.h"
+#include "Sources/Base/PathSets.h"
 #include "Sources/Index/ChangeEntry.h"
 #include "Sources/Index/ChangeSetRecord.h"
 #include "Sources/Indexer/EventTimeline.h"
 #include "Sources/Indexer/KnownStates.h"
-#include "Sources/Indexer/PathSets.h"
 #include "Sources/Journal/SelfExclusion.h"
 
 #include <cstdint>

@@ -1,9 +1,9 @@
 #include "Sources/Indexer/ChangeIndexer.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/JournalPath.h"
+#include "Sources/Index/SetNotes.h"
 #include "Sources/Indexer/ListedBackups.h"
-#include "Sources/Indexer/SetNotes.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 

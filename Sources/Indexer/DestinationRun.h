@@ -4,7 +4,7 @@
 #include "Sources/Backups/BackupPoint.h"
 #include "Sources/Backups/MergedBackupList.h"
 #include "Sources/Base/EngineLog.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Indexer/ChangeIndexer.h"
 
 #include <cstdint>

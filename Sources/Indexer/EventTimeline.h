@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/Backups/ChangeEvent.h"
-#include "Sources/Indexer/PathSets.h"
+#include "Sources/Base/PathSets.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,7 +1,7 @@
 #include "Sources/Indexer/IndexUpdate.h"
 
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Indexer/ListedBackups.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <limits>

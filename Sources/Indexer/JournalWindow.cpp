@@ -1,7 +1,7 @@
 #include "Sources/Indexer/JournalWindow.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Indexer/SetNotes.h"
+#include "Sources/Index/SetNotes.h"
 
 #include <algorithm>
 

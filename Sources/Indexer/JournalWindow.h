@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Sources/Backups/BackupPoint.h"
+#include "Sources/Base/EventRange.h"
 #include "Sources/Index/ChangeSetRecord.h"
-#include "Sources/Journal/EventRange.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Sources/Base/PathSets.h"
 #include "Sources/Index/ChangeEntry.h"
-#include "Sources/Indexer/PathSets.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "Sources/Indexer/ChangeIndexer.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Indexer/SetChains.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,8 +1,8 @@
 #include "Sources/Indexer/SetChains.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Index/SetNotes.h"
 #include "Sources/Indexer/JournalWindow.h"
-#include "Sources/Indexer/SetNotes.h"
 
 #include <algorithm>
 #include <iterator>

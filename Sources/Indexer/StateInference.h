@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/Backups/ChangeEvent.h"
-#include "Sources/Index/ItemState.h"
+#include "Sources/Base/ItemState.h"
 
 #include <optional>
 

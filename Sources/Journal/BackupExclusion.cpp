@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Journal/SelfExclusion.h"
 
 #include <atomic>

@@ -4,8 +4,8 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
 #include "Sources/Base/ExistingAncestor.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Base/StoreLocation.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 

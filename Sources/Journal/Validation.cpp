@@ -1,6 +1,6 @@
 #include "Sources/Journal/Validation.h"
 
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 #include <unordered_map>

@@ -3,7 +3,7 @@
 #include "Sources/Backups/ChangeEvent.h"
 #include "Sources/Backups/CompareEntry.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Index/ItemState.h"
+#include "Sources/Base/ItemState.h"
 
 #include <cstdint>
 #include <functional>

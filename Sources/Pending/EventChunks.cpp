@@ -1,6 +1,6 @@
 #include "Sources/Pending/EventChunks.h"
 
-#include "Sources/Pending/EventRangeSets.h"
+#include "Sources/Base/EventRangeSets.h"
 
 #include <algorithm>
 #include <utility>

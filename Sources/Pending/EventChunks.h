@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Journal/EventRange.h"
+#include "Sources/Base/EventRange.h"
 
 #include <cstdint>
 #include <optional>

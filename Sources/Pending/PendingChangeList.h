@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Indexer/PathSets.h"
+#include "Sources/Base/PathSets.h"
 #include "Sources/Pending/PendingItem.h"
 
 #include <vector>

@@ -1,7 +1,7 @@
 #include "Sources/Pending/PendingEvents.h"
 
+#include "Sources/Base/EventRangeSets.h"
 #include "Sources/Pending/EventChunks.h"
-#include "Sources/Pending/EventRangeSets.h"
 
 #include <algorithm>
 #include <utility>

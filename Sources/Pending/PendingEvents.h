@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/Indexer/PathSets.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Base/PathSets.h"
+#include "Sources/Browse/Visibility/FolderOverrides.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Sources/Pending/DistinctCount.h"
-#include "Sources/Pending/FolderOverrides.h"
 #include "Sources/Pending/ReadingPlan.h"
 
 #include <cstddef>

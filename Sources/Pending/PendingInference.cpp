@@ -1,8 +1,8 @@
 #include "Sources/Pending/PendingInference.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/FileExtension.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
-#include "Sources/Pending/FileExtension.h"
 
 namespace corvane {
 namespace {

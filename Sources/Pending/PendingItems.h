@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/Backups/FileLookup.h"
-#include "Sources/Indexer/PathSets.h"
+#include "Sources/Base/PathSets.h"
 #include "Sources/Pending/EventTimeMap.h"
 #include "Sources/Pending/PendingBoundary.h"
 #include "Sources/Pending/PendingEvents.h"

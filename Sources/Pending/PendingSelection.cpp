@@ -1,8 +1,8 @@
 // How `PendingEvents` keeps a selection of the paths when too many changed.
 
+#include "Sources/Base/EventRangeSets.h"
+#include "Sources/Browse/Visibility/NameVisibility.h"
 #include "Sources/Pending/EventChunks.h"
-#include "Sources/Pending/EventRangeSets.h"
-#include "Sources/Pending/NameVisibility.h"
 #include "Sources/Pending/PendingEvents.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/Browse/ChangeListing.h"
-#include "Sources/Pending/ChangeClassifier.h"
+#include "Sources/Browse/Visibility/ChangeClassifier.h"
 #include "Sources/Pending/PendingEvents.h"
 #include "Sources/Pending/PendingItems.h"
 

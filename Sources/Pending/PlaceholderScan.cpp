@@ -3,9 +3,9 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OpenFolder.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Backups/StatTime.h"
-#include "Sources/Pending/FileExtension.h"
+#include "Sources/Base/FileExtension.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #include "Sources/Pending/ReadingPlan.h"
 
-#include "Sources/Journal/JournalPath.h"
-#include "Sources/Pending/EventRangeSets.h"
+#include "Sources/Base/EventRangeSets.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/Journal/EventRange.h"
-#include "Sources/Journal/RecordingState.h"
+#include "Sources/Base/EventRange.h"
+#include "Sources/Journal/Store/RecordingState.h"
 
 #include <cstdint>
 #include <string>

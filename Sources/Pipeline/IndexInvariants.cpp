@@ -2,11 +2,11 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Platform/Threads/MainLoop.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Index/EpochKey.h"
+#include "Sources/Base/EpochKey.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Indexer/ChangeIndexer.h"
-#include "Sources/Journal/JournalRetention.h"
 #include "Sources/Pipeline/JournalAccounting.h"
+#include "Sources/Retention/JournalRetention.h"
 #include "Sources/Scan/BackupScanStore.h"
 #include "Sources/Scanner/BackupScannerConfiguration.h"
 

@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/MergedBackupList.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Journal/EventRange.h"
+#include "Sources/Base/EventRange.h"
 #include "Sources/Pipeline/IndexRunnerState.h"
 #include "Sources/Pipeline/RetentionRunnerState.h"
 

@@ -1,6 +1,6 @@
 #include "Sources/Pipeline/IndexRun.h"
 
-#include "Sources/Pipeline/LogSeconds.h"
+#include "Sources/Base/LogSeconds.h"
 
 #include <algorithm>
 #include <exception>

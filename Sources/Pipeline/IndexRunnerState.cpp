@@ -1,6 +1,6 @@
 #include "Sources/Pipeline/IndexRunnerState.h"
 
-#include "Sources/Scanner/LogDate.h"
+#include "Sources/Base/LogDate.h"
 
 namespace corvane {
 

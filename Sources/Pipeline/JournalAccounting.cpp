@@ -1,9 +1,9 @@
 #include "Sources/Pipeline/JournalAccounting.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Index/EpochKey.h"
-#include "Sources/Indexer/SetNotes.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Base/EpochKey.h"
+#include "Sources/Index/SetNotes.h"
+#include "Sources/Journal/Store/JournalStore.h"
 
 #include <algorithm>
 #include <limits>

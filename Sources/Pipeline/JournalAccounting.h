@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/Index/IndexSnapshot.h"
-#include "Sources/Journal/EventRange.h"
-#include "Sources/Journal/JournalRetention.h"
+#include "Sources/Base/EventRange.h"
+#include "Sources/Index/Store/IndexSnapshot.h"
 #include "Sources/Pipeline/IndexInvariants.h"
+#include "Sources/Retention/JournalRetention.h"
 
 #include <cstdint>
 #include <initializer_list>

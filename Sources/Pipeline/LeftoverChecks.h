@@ -5,8 +5,8 @@
 #include "Sources/Base/EngineLog.h"
 #include "Sources/Base/SamplingScheduler.h"
 #include "Sources/Health/BackupLeftovers.h"
-#include "Sources/Index/BackupActivity.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
+#include "Sources/Journal/Store/JournalStore.h"
 
 #include <functional>
 #include <map>

@@ -2,9 +2,9 @@
 
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Threads/SerialQueue.h"
-#include "Sources/Backups/LiveFileSystem.h"
-#include "Sources/Journal/FSEventsHistoryReplayer.h"
-#include "Sources/Journal/FSEventsSource.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Journal/Recording/FSEventsHistoryReplayer.h"
+#include "Sources/Journal/Recording/FSEventsSource.h"
 #include "Sources/Journal/SelfExclusion.h"
 #include "Sources/Scanner/LiveBackupScanner.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Platform/Threads/Executor.h"
-#include "Sources/Backups/BackupContents.h"
-#include "Sources/Backups/BackupDiskTurns.h"
+#include "Sources/Backups/Disks/BackupDiskTurns.h"
+#include "Sources/Backups/Ports/BackupContents.h"
 #include "Sources/Base/EngineLog.h"
-#include "Sources/Index/BackupActivity.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
 #include "Sources/Pipeline/Pipeline.h"
 #include "Sources/Pipeline/TimeMachineSources.h"
 

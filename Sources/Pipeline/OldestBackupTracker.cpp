@@ -1,6 +1,6 @@
 #include "Sources/Pipeline/OldestBackupTracker.h"
 
-#include "Sources/Scanner/LogDate.h"
+#include "Sources/Base/LogDate.h"
 
 #include <algorithm>
 #include <exception>

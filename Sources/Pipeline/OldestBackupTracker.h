@@ -4,7 +4,7 @@
 #include "Sources/Backups/TMDestination.h"
 #include "Sources/Base/EngineLog.h"
 #include "Sources/Health/BackupSpan.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 #include <functional>
 #include <map>

@@ -1,6 +1,6 @@
 #include "Sources/Pipeline/PipelineConfiguration.h"
 
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Journal/RecorderState.h"
+#include "Sources/Journal/Recording/RecorderState.h"
 
 #include <string>
 #include <vector>

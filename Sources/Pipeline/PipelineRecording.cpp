@@ -1,9 +1,9 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/LogDate.h"
+#include "Sources/Base/LogSeconds.h"
 #include "Sources/Base/StoreLocation.h"
-#include "Sources/Pipeline/LogSeconds.h"
 #include "Sources/Pipeline/Pipeline.h"
-#include "Sources/Scanner/LogDate.h"
 
 #include <exception>
 #include <utility>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/Backups/TMStatus.h"
-#include "Sources/Journal/RecorderState.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
+#include "Sources/Journal/Recording/RecorderState.h"
 #include "Sources/Pipeline/IndexRunnerState.h"
 #include "Sources/Pipeline/RetentionRunnerState.h"
 #include "Sources/Scanner/BackupScannerStatus.h"

@@ -1,7 +1,7 @@
 #include "Sources/Pipeline/RetentionRunner.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Pipeline/LogSeconds.h"
+#include "Sources/Base/LogSeconds.h"
 
 #include <exception>
 #include <mutex>

@@ -6,11 +6,11 @@
 #include "Sources/Base/FileLock.h"
 #include "Sources/Base/Locked.h"
 #include "Sources/Base/SharedOptional.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Journal/EventSource.h"
-#include "Sources/Journal/JournalRetention.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Recording/EventSource.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Sources/Pipeline/RetentionRunnerState.h"
+#include "Sources/Retention/JournalRetention.h"
 
 #include <functional>
 #include <memory>

@@ -1,10 +1,10 @@
 #include "Sources/Pipeline/TimeMachineSources.h"
 
 #include "Platform/Foundation/Files.h"
-#include "Sources/Backups/PreferencesBackupCatalog.h"
-#include "Sources/Backups/TMExclusionChecker.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Index/TMLocalSnapshots.h"
+#include "Sources/Backups/TimeMachine/TMExclusionChecker.h"
+#include "Sources/Index/PreferencesBackupCatalog.h"
+#include "Sources/Index/Sampling/TMLocalSnapshots.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 namespace corvane {
 

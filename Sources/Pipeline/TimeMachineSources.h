@@ -1,13 +1,13 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Backups/BackupCatalog.h"
-#include "Sources/Backups/ExclusionChecker.h"
 #include "Sources/Backups/MergedBackupList.h"
+#include "Sources/Backups/Ports/BackupCatalog.h"
+#include "Sources/Backups/Ports/ExclusionChecker.h"
+#include "Sources/Backups/Ports/LocalSnapshotSource.h"
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Backups/TMPreferences.h"
+#include "Sources/Backups/TimeMachine/TMPreferences.h"
 #include "Sources/Health/BackupLeftovers.h"
-#include "Sources/Index/LocalSnapshotSource.h"
 
 #include <functional>
 #include <memory>

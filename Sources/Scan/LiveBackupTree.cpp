@@ -1,7 +1,7 @@
 #include "Sources/Scan/LiveBackupTree.h"
 
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #include "Sources/Scan/ScanIndexComparison.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Indexer/PathSets.h"
+#include "Sources/Base/PathSets.h"
 
 #include <array>
 #include <numeric>

@@ -1,8 +1,8 @@
 #include "Sources/Scan/ScanSetBuilder.h"
 
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Base/PathTree.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <functional>

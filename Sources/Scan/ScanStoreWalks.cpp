@@ -1,6 +1,6 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Scan/ScanStoreWriting.h"
 
 namespace corvane {

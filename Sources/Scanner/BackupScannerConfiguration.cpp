@@ -4,7 +4,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Bundle.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Base/JournalPath.h"
 
 namespace corvane {
 

@@ -2,8 +2,8 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Scanner/BackfillPlan.h"
-#include "Sources/Scanner/BackupDiskLookup.h"
+#include "Sources/Scan/BackfillPlan.h"
+#include "Sources/Scanner/Disks/BackupDiskLookup.h"
 #include "Sources/Scanner/ManualScanStatus.h"
 
 #include <cstdint>

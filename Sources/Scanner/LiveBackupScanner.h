@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Sources/Base/EngineLog.h"
-#include "Sources/Index/BackupActivity.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
 #include "Sources/Scanner/BackupScanner.h"
 
 #include <functional>

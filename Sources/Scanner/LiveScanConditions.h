@@ -2,7 +2,7 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Platform/Services/PowerSource.h"
-#include "Sources/Index/BackupActivity.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
 #include "Sources/Scanner/ScanConditions.h"
 
 #include <functional>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Backups/TMSchedule.h"
+#include "Sources/Backups/TimeMachine/TMSchedule.h"
 
 #include <cstdint>
 #include <optional>

@@ -2,9 +2,9 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Sources/Backups/MergedBackupList.h"
-#include "Sources/Backups/TMPreferences.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Index/EpochKey.h"
+#include "Sources/Backups/TimeMachine/TMPreferences.h"
+#include "Sources/Base/EpochKey.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Backups/TMSchedule.h"
+#include "Sources/Backups/TimeMachine/TMSchedule.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,6 +1,6 @@
 #include "Sources/Scanner/ScanProgress.h"
 
-#include "Sources/Index/EpochKey.h"
+#include "Sources/Base/EpochKey.h"
 
 namespace corvane {
 namespace {

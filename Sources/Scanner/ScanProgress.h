@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/Scanner/BackfillPlan.h"
-#include "Sources/Scanner/DestinationCheck.h"
+#include "Sources/Scan/BackfillPlan.h"
+#include "Sources/Scanner/Disks/DestinationCheck.h"
 #include "Sources/Scanner/ScannerContext.h"
 
 #include <optional>

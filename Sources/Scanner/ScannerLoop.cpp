@@ -1,8 +1,8 @@
 #include "Sources/Scanner/ScannerLoop.h"
 
 #include "Platform/Threads/Thread.h"
-#include "Sources/Backups/DatalessFlag.h"
-#include "Sources/Index/EpochKey.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Base/EpochKey.h"
 
 #include <algorithm>
 #include <utility>

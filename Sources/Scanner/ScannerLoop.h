@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Platform/Threads/Semaphore.h"
-#include "Sources/Scanner/ChecksCleanup.h"
-#include "Sources/Scanner/ImageEjects.h"
-#include "Sources/Scanner/PairChecks.h"
-#include "Sources/Scanner/PairWalk.h"
+#include "Sources/Scanner/Disks/ImageEjects.h"
+#include "Sources/Scanner/Pairs/ChecksCleanup.h"
+#include "Sources/Scanner/Pairs/PairChecks.h"
+#include "Sources/Scanner/Pairs/PairWalk.h"
 #include "Sources/Scanner/ScanProgress.h"
 
 #include <cstdint>

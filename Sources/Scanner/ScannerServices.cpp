@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Language/Settings.h"
-#include "Sources/Backups/MountedBackups.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Base/BlockingWork.h"
 
 #include <chrono>

@@ -2,19 +2,19 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Platform/Threads/Executor.h"
-#include "Sources/Backups/BackupDiskTurns.h"
+#include "Sources/Backups/Disks/BackupDiskTurns.h"
+#include "Sources/Backups/Ports/DiskImageEjecting.h"
+#include "Sources/Backups/Ports/ScanDestinationAttaching.h"
 #include "Sources/Base/EngineLog.h"
 #include "Sources/Base/FileLock.h"
 #include "Sources/Scan/BackupScanStore.h"
 #include "Sources/Scan/ReservoirPick.h"
-#include "Sources/Scanner/DiskImageEjecting.h"
+#include "Sources/Scanner/Disks/ScanMounting.h"
 #include "Sources/Scanner/IdleSleepPreventing.h"
+#include "Sources/Scanner/Pairs/ScanSetSink.h"
 #include "Sources/Scanner/ScanBackupList.h"
 #include "Sources/Scanner/ScanConditions.h"
-#include "Sources/Scanner/ScanDestinationAttaching.h"
 #include "Sources/Scanner/ScanIndexSource.h"
-#include "Sources/Scanner/ScanMounting.h"
-#include "Sources/Scanner/ScanSetSink.h"
 
 #include <functional>
 #include <memory>

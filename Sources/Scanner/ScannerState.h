@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
-#include "Sources/Scanner/BackfillPlan.h"
+#include "Sources/Backups/Ports/DiskImageEjecting.h"
+#include "Sources/Scan/BackfillPlan.h"
 #include "Sources/Scanner/BackupScannerStatus.h"
-#include "Sources/Scanner/DiskImageEjecting.h"
 #include "Sources/Scanner/ScannerServices.h"
 
 #include <condition_variable>

@@ -1,6 +1,6 @@
 #include "Sources/Scanner/StoreIndexSource.h"
 
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 namespace corvane {
 

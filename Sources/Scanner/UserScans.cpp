@@ -1,7 +1,7 @@
 #include "Sources/Scanner/UserScans.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Scanner/ImageEjects.h"
+#include "Sources/Scanner/Disks/ImageEjects.h"
 
 #include <algorithm>
 #include <utility>

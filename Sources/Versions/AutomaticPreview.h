@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Versions/VersionSource.h"
+#include "Sources/Backups/VersionSource.h"
 
 #include <cstdint>
 #include <optional>

@@ -4,11 +4,11 @@
 #include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/NameOrder.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/ReadError.h"
+#include "Sources/Base/FileExtension.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/Browse/BrowseSearch.h"
-#include "Sources/Pending/FileExtension.h"
-#include "Sources/Versions/ReadError.h"
 
 #include <algorithm>
 #include <cerrno>

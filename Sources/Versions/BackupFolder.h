@@ -3,8 +3,8 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Time.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Browse/BackupObservation.h"
 #include "Sources/Browse/BrowseBackup.h"
+#include "Sources/Index/BackupObservation.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,9 +1,9 @@
 #include "Sources/Versions/BackupStat.h"
 
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Backups/DatalessFlag.h"
-#include "Sources/Pending/FileExtension.h"
-#include "Sources/Versions/ReadError.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/ReadError.h"
+#include "Sources/Base/FileExtension.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Files.h"
-#include "Sources/Browse/BackupObservation.h"
+#include "Sources/Index/BackupObservation.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,6 +1,6 @@
 #include "Sources/Versions/FolderLookup.h"
 
-#include "Sources/Versions/ReadError.h"
+#include "Sources/Backups/ReadError.h"
 
 #include <algorithm>
 #include <set>

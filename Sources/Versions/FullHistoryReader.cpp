@@ -1,7 +1,7 @@
 #include "Sources/Versions/FullHistoryReader.h"
 
+#include "Sources/Backups/ReadError.h"
 #include "Sources/Versions/HistorySlots.h"
-#include "Sources/Versions/ReadError.h"
 
 #include <algorithm>
 #include <map>

@@ -2,7 +2,7 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/BackupPoint.h"
-#include "Sources/Index/LocalSnapshotSource.h"
+#include "Sources/Backups/Ports/LocalSnapshotSource.h"
 #include "Sources/Versions/BackupFolder.h"
 #include "Sources/Versions/BackupStat.h"
 #include "Sources/Versions/VersionProviding.h"

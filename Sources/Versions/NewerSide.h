@@ -2,9 +2,9 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/FileLookup.h"
+#include "Sources/Backups/VersionSource.h"
 #include "Sources/Browse/BrowseBackup.h"
 #include "Sources/Browse/FileHistory.h"
-#include "Sources/Versions/VersionSource.h"
 
 #include <optional>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Versions/ReadError.h"
+#include "Sources/Backups/ReadError.h"
 
 #include <cstdint>
 #include <optional>

@@ -5,7 +5,7 @@
 #include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Calendar.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Base/ExistingAncestor.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/Versions/RestoreNaming.h"

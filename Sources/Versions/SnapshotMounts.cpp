@@ -4,10 +4,10 @@
 #include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/BackupPoint.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Base/ExistingAncestor.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Base/UILanguage.h"
-#include "Sources/Journal/JournalPath.h"
 
 #include <algorithm>
 #include <cerrno>

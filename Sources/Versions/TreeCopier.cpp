@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/ItemCopy.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/Versions/TreeSize.h"
 

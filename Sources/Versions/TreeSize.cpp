@@ -2,7 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
 
 #include <vector>
 

@@ -2,7 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Time.h"
-#include "Sources/Backups/SnapshotMounting.h"
+#include "Sources/Backups/Ports/SnapshotMounting.h"
 
 #include <cstdint>
 #include <functional>

@@ -3,9 +3,9 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/ReadError.h"
 #include "Sources/Base/UILanguage.h"
-#include "Sources/Versions/ReadError.h"
 
 #include <cerrno>
 #include <fcntl.h>

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Sources/Backups/VersionSource.h"
 #include "Sources/Browse/BrowseBackup.h"
 #include "Sources/Versions/Restorer.h"
 #include "Sources/Versions/VersionReader.h"
-#include "Sources/Versions/VersionSource.h"
 #include "Sources/Versions/VersionSourcing.h"
 
 #include <cstdint>

@@ -3,9 +3,9 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
-#include "Sources/Backups/DatalessFlag.h"
-#include "Sources/Backups/LiveDestinationLocator.h"
-#include "Sources/Backups/LiveSnapshotMounter.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/Disks/LiveDestinationLocator.h"
+#include "Sources/Backups/Disks/LiveSnapshotMounter.h"
 
 #include <cmath>
 

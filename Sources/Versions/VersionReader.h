@@ -4,14 +4,14 @@
 #include "Platform/Foundation/Time.h"
 #include "Platform/Threads/Semaphore.h"
 #include "Platform/Threads/SerialQueue.h"
-#include "Sources/Backups/BackupDestinationLocating.h"
-#include "Sources/Backups/BackupDiskTurns.h"
-#include "Sources/Backups/DestinationRoute.h"
+#include "Sources/Backups/Disks/BackupDiskTurns.h"
 #include "Sources/Backups/FileStat.h"
-#include "Sources/Backups/SnapshotMounting.h"
-#include "Sources/Versions/ReadError.h"
+#include "Sources/Backups/Ports/BackupDestinationLocating.h"
+#include "Sources/Backups/Ports/SnapshotMounting.h"
+#include "Sources/Backups/ReadError.h"
+#include "Sources/Backups/VersionSource.h"
+#include "Sources/Index/DestinationRoute.h"
 #include "Sources/Versions/VersionCache.h"
-#include "Sources/Versions/VersionSource.h"
 
 #include <cstdint>
 #include <functional>

@@ -3,9 +3,9 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Backups/DatalessFlag.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Base/FileExtension.h"
 #include "Sources/Base/UILanguage.h"
-#include "Sources/Pending/FileExtension.h"
 #include "Sources/Versions/TreeSize.h"
 #include "Sources/Versions/VersionCopy.h"
 

@@ -1,6 +1,6 @@
 #include "Sources/Versions/VersionSourcing.h"
 
-#include "Sources/Backups/MountedBackups.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,9 +2,9 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Platform/Language/Calendar.h"
-#include "Sources/Backups/LocalSnapshot.h"
+#include "Sources/Backups/Disks/LocalSnapshot.h"
+#include "Sources/Backups/VersionSource.h"
 #include "Sources/Browse/BrowseBackup.h"
-#include "Sources/Versions/VersionSource.h"
 
 #include <optional>
 #include <vector>

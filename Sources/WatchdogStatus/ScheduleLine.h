@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Language/LocalizableText.h"
-#include "Sources/Backups/TMSchedule.h"
+#include "Sources/Backups/TimeMachine/TMSchedule.h"
 
 #include <optional>
 #include <string>

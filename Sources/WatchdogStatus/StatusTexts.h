@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Foundation/Time.h"
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/WatchdogStatus/WatchdogStatus.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Sources/Backups/TMDestination.h"
-#include "Sources/Backups/TMDestinationInfo.h"
-#include "Sources/Backups/TMSchedule.h"
-#include "Sources/Backups/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMDestinationInfo.h"
+#include "Sources/Backups/TimeMachine/TMSchedule.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
 
 #include <optional>
 #include <string>

@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Time.h"
 #include "Platform/Language/Calendar.h"
 #include "Platform/Language/Locale.h"
-#include "Sources/Browse/BuildProgress.h"
+#include "Sources/WatchdogStatus/BuildProgress.h"
 
 #include <cstdint>
 #include <functional>

@@ -3,9 +3,9 @@
 #include "Platform/Database/Database.h"
 #include "Platform/Foundation/Files.h"
 #include "Sources/Base/CaseNames.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Journal/GapList.h"
-#include "Sources/Journal/JournalMeta.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Recording/GapList.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 
 #include <algorithm>
 #include <map>

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
+#include "Sources/Base/EventRange.h"
 #include "Sources/Health/BackupLeftovers.h"
 #include "Sources/Health/BackupSpan.h"
 #include "Sources/Index/ChangeSetRecord.h"
-#include "Sources/Journal/EventRange.h"
 
 #include <cstdint>
 #include <memory>

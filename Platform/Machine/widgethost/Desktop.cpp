@@ -1,10 +1,10 @@
 #include "Platform/Machine/widgethost/Desktop.h"
 
 #include "Platform/Foundation/Log.h"
-#include "Platform/Interface/Application.h"
-#include "Platform/Interface/SceneWidget.h"
+#include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/WindowList.h"
+#include "Platform/Interface/Nodes/SceneWidget.h"
 #include "Platform/Interface/Views.h"
-#include "Platform/Interface/WindowList.h"
 #include "Platform/Services/WidgetCenter.h"
 #include "Platform/Widgets/HostedWidget.h"
 #include "Platform/Widgets/WidgetFrame.h"

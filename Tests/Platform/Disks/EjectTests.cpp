@@ -1,10 +1,10 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Machine/BackupStatus.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

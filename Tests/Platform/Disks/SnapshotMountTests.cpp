@@ -1,3 +1,4 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/MountNamespace.h"
 #include "Platform/Disks/SnapshotMount.h"
@@ -6,7 +7,6 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Tests/Platform/Disks/OrdinaryUser.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/Destinations.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
-#include "Platform/Interface/Painting.h"
-#include "Platform/Interface/Scene.h"
-#include "Platform/Interface/Toolkit.h"
+#include "Platform/Interface/Nodes/Painting.h"
+#include "Platform/Interface/Nodes/Scene.h"
+#include "Platform/Interface/Nodes/Toolkit.h"
 #include "Platform/Interface/Views.h"
 
 #include <QImage>

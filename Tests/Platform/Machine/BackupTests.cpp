@@ -1,9 +1,9 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <algorithm>
 #include <csignal>

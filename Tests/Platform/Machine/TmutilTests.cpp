@@ -1,9 +1,9 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/BackupStatus.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>

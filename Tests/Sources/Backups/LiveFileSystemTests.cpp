@@ -1,5 +1,5 @@
-#include "Sources/Backups/LiveFileSystem.h"
-#include "Sources/Backups/MountedBackups.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
-#include "Sources/Backups/LocalSnapshotContents.h"
-#include "Sources/Backups/SnapshotListing.h"
+#include "Sources/Backups/Disks/LocalSnapshotContents.h"
+#include "Sources/Backups/Disks/SnapshotListing.h"
 
 #include <gmock/gmock.h>
 

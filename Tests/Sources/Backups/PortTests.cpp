@@ -1,7 +1,7 @@
 #include "Sources/Backups/CompareEntry.h"
-#include "Sources/Backups/DatalessFlag.h"
-#include "Sources/Backups/FileSystemProbe.h"
-#include "Sources/Backups/JournalSource.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/Ports/FileSystemProbe.h"
+#include "Sources/Backups/Ports/JournalSource.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
-#include "Sources/Backups/TMPreferences.h"
+#include "Sources/Backups/TimeMachine/TMPreferences.h"
 
 #include "Platform/Foundation/PropertyList.h"
 #include "Sources/Backups/MergedBackupList.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #include "Platform/Foundation/PropertyList.h"
-#include "Sources/Backups/CompareParser.h"
-#include "Sources/Backups/TMDestinationInfo.h"
-#include "Sources/Backups/TMExclusions.h"
-#include "Sources/Backups/TMStatus.h"
-#include "Sources/Backups/TMUtilLists.h"
-#include "Tests/Sources/BackupDisks/FakeTools.h"
+#include "Sources/Backups/TimeMachine/CompareParser.h"
+#include "Sources/Backups/TimeMachine/TMDestinationInfo.h"
+#include "Sources/Backups/TimeMachine/TMExclusions.h"
+#include "Sources/Backups/TimeMachine/TMStatus.h"
+#include "Sources/Backups/TimeMachine/TMUtilLists.h"
+#include "Tests/Sources/Backups/Disks/FakeTools.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "Sources/Backups/TMUtil.h"
+#include "Sources/Backups/TimeMachine/TMUtil.h"
 
 #include "Platform/Foundation/SystemError.h"
 #include "Tests/Support/TestFolder.h"

@@ -1,6 +1,6 @@
 #include "Sources/Browse/BrowseReadiness.h"
 #include "Sources/Browse/CoalescedReload.h"
-#include "Sources/Index/ChangeIndexErrors.h"
+#include "Sources/Index/Store/ChangeIndexErrors.h"
 
 #include <gtest/gtest.h>
 

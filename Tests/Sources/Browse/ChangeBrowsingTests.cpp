@@ -1,6 +1,6 @@
 #include "Sources/Browse/ChangeBrowsing.h"
-#include "Sources/Pending/ChangeClassifier.h"
-#include "Sources/Pending/RiskListing.h"
+#include "Sources/Browse/Risk/RiskListing.h"
+#include "Sources/Browse/Visibility/ChangeClassifier.h"
 #include "Tests/Sources/Browse/Samples.h"
 #include "Tests/Support/TestFolder.h"
 

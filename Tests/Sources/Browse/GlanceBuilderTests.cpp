@@ -1,5 +1,5 @@
-#include "Sources/Backups/LiveFileSystem.h"
-#include "Sources/Browse/GlanceBuilder.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Browse/Glance/GlanceBuilder.h"
 #include "Tests/Sources/Browse/Samples.h"
 #include "Tests/Support/TestFolder.h"
 

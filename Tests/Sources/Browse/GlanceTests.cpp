@@ -1,6 +1,6 @@
-#include "Sources/Browse/GlanceFolders.h"
-#include "Sources/Browse/GlanceSections.h"
-#include "Sources/Browse/GlanceTallies.h"
+#include "Sources/Browse/Glance/GlanceFolders.h"
+#include "Sources/Browse/Glance/GlanceSections.h"
+#include "Sources/Browse/Glance/GlanceTallies.h"
 #include "Tests/Sources/Browse/Samples.h"
 
 #include <gmock/gmock.h>

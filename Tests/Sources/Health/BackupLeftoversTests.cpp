@@ -1,9 +1,9 @@
 #include "Sources/Health/BackupLeftovers.h"
 
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/Paths.h"
-#include "Sources/Backups/PreferencesBackupCatalog.h"
 #include "Sources/Base/UILanguage.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
+#include "Sources/Index/PreferencesBackupCatalog.h"
 
 #include <gtest/gtest.h>
 

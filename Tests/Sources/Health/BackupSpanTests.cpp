@@ -1,11 +1,11 @@
 #include "Sources/Health/BackupSpan.h"
 
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Language/Calendar.h"
-#include "Sources/Backups/TMPreferences.h"
+#include "Sources/Backups/TimeMachine/TMPreferences.h"
 #include "Sources/Base/UILanguage.h"
 #include "Sources/Health/OldestDeletions.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gtest/gtest.h>
 

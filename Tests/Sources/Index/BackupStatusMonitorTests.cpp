@@ -1,5 +1,5 @@
 #include "Platform/Threads/Semaphore.h"
-#include "Sources/Index/BackupStatusMonitor.h"
+#include "Sources/Index/Sampling/BackupStatusMonitor.h"
 
 #include <gmock/gmock.h>
 

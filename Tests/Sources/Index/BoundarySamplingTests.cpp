@@ -1,9 +1,9 @@
 #include "Platform/Threads/ManualExecutor.h"
-#include "Sources/Backups/SnapshotListing.h"
+#include "Sources/Backups/Disks/SnapshotListing.h"
 #include "Sources/Index/BoundaryEstimator.h"
-#include "Sources/Index/BoundarySamplingLoop.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Index/TMLocalSnapshots.h"
+#include "Sources/Index/Sampling/BoundarySamplingLoop.h"
+#include "Sources/Index/Sampling/TMLocalSnapshots.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
+#include "Sources/Base/EpochKey.h"
 #include "Sources/Index/ChangeEntry.h"
 #include "Sources/Index/ChangeSetRecord.h"
-#include "Sources/Index/EpochKey.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Database/Database.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Index/PathNames.h"
+#include "Sources/Index/Store/PathNames.h"
 #include "Tests/Sources/Index/IndexTest.h"
 
 #include <chrono>

@@ -1,4 +1,4 @@
-#include "Sources/Pending/FileExtension.h"
+#include "Sources/Base/FileExtension.h"
 #include "Tests/Sources/Index/IndexTest.h"
 
 #include <random>

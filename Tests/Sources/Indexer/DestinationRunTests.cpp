@@ -1,4 +1,4 @@
-#include "Sources/Index/LocalSnapshotSource.h"
+#include "Sources/Backups/Ports/LocalSnapshotSource.h"
 #include "Sources/Indexer/DestinationRun.h"
 #include "Tests/Sources/Indexer/IndexerTest.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Sources/Backups/BackupContents.h"
-#include "Sources/Backups/ExclusionChecker.h"
-#include "Sources/Backups/FileSystemProbe.h"
-#include "Sources/Backups/JournalSource.h"
+#include "Sources/Backups/Ports/BackupContents.h"
+#include "Sources/Backups/Ports/ExclusionChecker.h"
+#include "Sources/Backups/Ports/FileSystemProbe.h"
+#include "Sources/Backups/Ports/JournalSource.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
 #include "Tests/Sources/Journal/TestEvents.h"
 

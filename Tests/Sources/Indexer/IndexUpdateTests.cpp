@@ -1,4 +1,4 @@
-#include "Sources/Indexer/SetNotes.h"
+#include "Sources/Index/SetNotes.h"
 #include "Tests/Sources/Indexer/IndexerTest.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "Platform/Foundation/Files.h"
-#include "Sources/Journal/JournalStore.h"
-#include "Sources/Journal/StoreInspection.h"
+#include "Sources/Journal/Store/JournalStore.h"
+#include "Sources/Journal/Store/StoreInspection.h"
 #include "Tests/Sources/Journal/TestEvents.h"
 #include "Tests/Support/TestFolder.h"
 

@@ -1,4 +1,4 @@
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Tests/Sources/Journal/TestEvents.h"
 #include "Tests/Support/TestFolder.h"
 

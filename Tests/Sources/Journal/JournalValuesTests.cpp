@@ -1,6 +1,6 @@
-#include "Sources/Journal/EventRange.h"
-#include "Sources/Journal/JournalCoverage.h"
-#include "Sources/Journal/JournalMeta.h"
+#include "Sources/Base/EventRange.h"
+#include "Sources/Base/JournalCoverage.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

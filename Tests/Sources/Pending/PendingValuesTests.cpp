@@ -1,8 +1,8 @@
+#include "Sources/Base/EventRangeSets.h"
+#include "Sources/Browse/Visibility/NameVisibility.h"
 #include "Sources/Pending/EventChunks.h"
-#include "Sources/Pending/EventRangeSets.h"
 #include "Sources/Pending/EventSummaries.h"
 #include "Sources/Pending/EventTimeMap.h"
-#include "Sources/Pending/NameVisibility.h"
 #include "Sources/Pending/PendingBoundary.h"
 #include "Sources/Pending/ReadingPlan.h"
 

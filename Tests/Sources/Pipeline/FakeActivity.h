@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Index/BackupActivity.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
 
 #include <functional>
 #include <optional>

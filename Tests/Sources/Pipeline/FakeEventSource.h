@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sources/Journal/EventSource.h"
+#include "Sources/Journal/Recording/EventSource.h"
 
 #include <functional>
 #include <memory>

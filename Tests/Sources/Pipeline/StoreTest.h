@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
 #include "Tests/Support/TestFolder.h"
 

@@ -1,6 +1,6 @@
 #include "Platform/Foundation/Text.h"
-#include "Sources/Indexer/SetNotes.h"
-#include "Sources/Journal/EventRangeLists.h"
+#include "Sources/Base/EventRangeLists.h"
+#include "Sources/Index/SetNotes.h"
 #include "Sources/Pipeline/IndexInvariants.h"
 #include "Tests/Sources/Retention/SimulatedMac.h"
 #include "Tests/Support/TestFolder.h"

@@ -1,5 +1,5 @@
 #include "Platform/Foundation/Text.h"
-#include "Sources/Journal/JournalRetention.h"
+#include "Sources/Retention/JournalRetention.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Journal/JournalRetention.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
+#include "Sources/Retention/JournalRetention.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
 #include "Tests/Support/TestFolder.h"
 

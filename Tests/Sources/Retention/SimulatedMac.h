@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Sources/Indexer/ChangeIndexer.h"
-#include "Sources/Journal/JournalRetention.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
+#include "Sources/Retention/JournalRetention.h"
 #include "Tests/Sources/Indexer/FakeMac.h"
 
 #include <cstddef>

@@ -1,6 +1,6 @@
 #include "Sources/Base/StoreLocation.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Scanner/IndexScanSink.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Scanner/Pairs/IndexScanSink.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>

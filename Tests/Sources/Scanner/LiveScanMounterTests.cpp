@@ -1,6 +1,6 @@
 #include "Platform/Threads/Semaphore.h"
 #include "Sources/Backups/BackupDate.h"
-#include "Sources/Scanner/LiveScanMounter.h"
+#include "Sources/Scanner/Disks/LiveScanMounter.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>

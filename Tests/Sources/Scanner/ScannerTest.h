@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Scanner/IndexScanSink.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Scanner/Pairs/IndexScanSink.h"
 #include "Sources/Scanner/ScannerLoop.h"
 #include "Sources/Scanner/StoreIndexSource.h"
 #include "Tests/Sources/Scan/MemoryTree.h"

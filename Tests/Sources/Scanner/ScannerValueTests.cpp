@@ -1,9 +1,9 @@
 #include "Platform/Foundation/Text.h"
-#include "Sources/Backups/TMUtil.h"
-#include "Sources/Scanner/BackupScanPlan.h"
+#include "Sources/Backups/TimeMachine/TMUtil.h"
 #include "Sources/Scanner/BackupScannerConfiguration.h"
 #include "Sources/Scanner/BackupScannerStatus.h"
-#include "Sources/Scanner/PairCheckFailures.h"
+#include "Sources/Scanner/Pairs/BackupScanPlan.h"
+#include "Sources/Scanner/Pairs/PairCheckFailures.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "Sources/Backups/DiskImageEject.h"
+#include "Sources/Backups/Disks/DiskImageEject.h"
 #include "Sources/Scanner/BackupScanner.h"
 #include "Tests/Sources/Scanner/ScannerTest.h"
 

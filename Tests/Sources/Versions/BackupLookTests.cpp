@@ -1,11 +1,11 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/LocalSnapshots.h"
-#include "Sources/Index/TMLocalSnapshots.h"
+#include "Sources/Index/Sampling/TMLocalSnapshots.h"
 #include "Sources/Versions/FolderLookup.h"
 #include "Sources/Versions/FullHistoryReader.h"
 #include "Sources/Versions/LiveBackupFolderLister.h"
 #include "Sources/Versions/LiveBackupStatReader.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
+#include "Sources/Backups/ReadError.h"
 #include "Sources/Versions/FolderLookup.h"
-#include "Sources/Versions/ReadError.h"
 
 #include <functional>
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
+#include "Sources/Backups/ReadError.h"
 #include "Sources/Versions/FullHistoryReader.h"
-#include "Sources/Versions/ReadError.h"
 
 #include <gtest/gtest.h>
 #include <map>

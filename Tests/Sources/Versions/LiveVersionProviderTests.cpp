@@ -1,5 +1,5 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Sources/Versions/LiveVersionProvider.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/ItemCopy.h"
 #include "Platform/Foundation/Paths.h"
 #include "Sources/Versions/RestoreNaming.h"
 #include "Sources/Versions/Restorer.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <fcntl.h>

@@ -1,11 +1,11 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/LocalSnapshots.h"
-#include "Sources/Backups/LiveDestinationLocator.h"
-#include "Sources/Backups/LiveSnapshotMounter.h"
+#include "Sources/Backups/Disks/LiveDestinationLocator.h"
+#include "Sources/Backups/Disks/LiveSnapshotMounter.h"
 #include "Sources/Versions/VersionReader.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <atomic>
 #include <future>

@@ -1,7 +1,7 @@
 #include "Platform/Database/Database.h"
 #include "Platform/Foundation/Files.h"
-#include "Sources/Index/ChangeIndexStore.h"
-#include "Sources/Journal/JournalStore.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Store/JournalStore.h"
 #include "Sources/WatchdogStatus/TrackingStore.h"
 #include "Tests/Support/TestFolder.h"
 

@@ -1,7 +1,7 @@
+#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Indexer/SetNotes.h"
-#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Sources/Index/SetNotes.h"
 #include "Tests/Sources/Indexer/Practice/RandomUser.h"
 #include "Tests/Sources/Indexer/Practice/TreeChanges.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/PracticeMachine/PracticeMachine.h"
+#include "Examples/PracticeMachine/PracticeMachine.h"
 
 #include <cstdint>
 #include <random>

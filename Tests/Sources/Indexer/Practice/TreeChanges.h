@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Sources/Index/ChangeEntry.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 
 #include <map>
 #include <string>

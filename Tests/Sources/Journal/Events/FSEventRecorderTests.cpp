@@ -1,7 +1,7 @@
-#include "Sources/Journal/FSEventRecorder.h"
+#include "Sources/Journal/Recording/FSEventRecorder.h"
 
 #include "Platform/Events/EventService.h"
-#include "Sources/Journal/FSEventsSource.h"
+#include "Sources/Journal/Recording/FSEventsSource.h"
 #include "Tests/Sources/Journal/Events/Received.h"
 #include "Tests/Support/TestMachine.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Text.h"
-#include "Sources/Journal/FSEventRecorder.h"
+#include "Sources/Journal/Recording/FSEventRecorder.h"
 
 #include <mutex>
 #include <string>

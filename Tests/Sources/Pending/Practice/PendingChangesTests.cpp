@@ -1,9 +1,9 @@
+#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/TreeComparison.h"
-#include "Sources/Backups/LiveFileSystem.h"
-#include "Sources/Journal/JournalPath.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Base/JournalPath.h"
 #include "Sources/Pending/PendingTracker.h"
-#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Tests/Sources/Indexer/Practice/RandomUser.h"
 
 #include <gtest/gtest.h>

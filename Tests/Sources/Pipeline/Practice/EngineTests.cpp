@@ -1,9 +1,9 @@
+#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Threads/SerialQueue.h"
-#include "Sources/Backups/PreferencesBackupCatalog.h"
 #include "Sources/Base/StoreLocation.h"
-#include "Sources/Index/BackupStatusMonitor.h"
+#include "Sources/Index/PreferencesBackupCatalog.h"
+#include "Sources/Index/Sampling/BackupStatusMonitor.h"
 #include "Sources/Pipeline/LivePipeline.h"
-#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Tests/Sources/Pipeline/LogLines.h"
 
 #include <gmock/gmock.h>

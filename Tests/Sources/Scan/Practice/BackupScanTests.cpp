@@ -1,11 +1,11 @@
+#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Scan/LiveBackupTree.h"
-#include "Sources/Scan/ScanDiagnostics.h"
 #include "Sources/Scan/ScanIndexComparison.h"
 #include "Sources/Scan/ScanSetBuilder.h"
 #include "Sources/Scan/TreeScan.h"
-#include "Tests/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Sources/Scanner/ScanDiagnostics.h"
 #include "Tests/Sources/Indexer/Practice/RandomUser.h"
 #include "Tests/Sources/Scan/Practice/PlainComparison.h"
 

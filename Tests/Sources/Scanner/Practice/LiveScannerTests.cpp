@@ -1,11 +1,11 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/Text.h"
-#include "Sources/Backups/LiveSnapshotMounter.h"
-#include "Sources/Index/BackupStatusMonitor.h"
-#include "Sources/Index/ChangeIndexStore.h"
+#include "Sources/Backups/Disks/LiveSnapshotMounter.h"
+#include "Sources/Index/Sampling/BackupStatusMonitor.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Scanner/LiveBackupScanner.h"
 #include "Sources/Scanner/ScannerLoop.h"
 #include "Sources/Versions/VersionCache.h"
-#include "Tests/PracticeMachine/PracticeMachine.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>

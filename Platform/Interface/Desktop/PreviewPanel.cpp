@@ -1,0 +1,243 @@
+#include "Platform/Interface/Desktop/PreviewPanel.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/Window.h"
+#include "Platform/Interface/Desktop/WindowList.h"
+#include "Platform/Interface/FilePictures.h"
+#include "Platform/Interface/Nodes/SceneWidget.h"
+#include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Views.h"
+#include "Platform/Language/Dates.h"
+#include "Platform/Language/Numbers.h"
+#include "Platform/Threads/Callback.h"
+#include "Platform/Threads/Thread.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWindow>
+
+#include <algorithm>
+#include <map>
+
+namespace platform::ui {
+namespace {
+
+/// What a file holds, as far as it can be shown.
+struct Loaded {
+    std::optional<FileInfo> item;
+    std::string text;
+    ImageData picture;
+};
+
+Loaded load(const std::string& path, double scale)
+{
+    constexpr std::uint64_t mostText = 200 << 10;
+    const auto item = files::info(path);
+    if (item && item->kind == FileInfo::Kind::file && item->size > 0 && item->size <= std::int64_t{mostText}) {
+        try {
+            std::string text = files::read(path, mostText);
+            if (text.find('\0') == std::string::npos && isValidUTF8(text) && !text.starts_with("%PDF"))
+                return {item, std::move(text), {}};
+        } catch (const std::exception&) { // gone, or not ours to read: the icon says enough
+        }
+    }
+    return {item, {}, makeThumbnail(path, {900, 900}, scale)};
+}
+
+/// Reads on a thread of its own: disks may take their time.
+Task<> loadInto(std::string path, State<std::optional<Loaded>> shown, double scale)
+{
+    shown = std::nullopt;
+    const auto begin = [&](const Callback<Loaded>& done) {
+        startThread("preview", Quality::userInitiated, [done, path, scale] { done(load(path, scale)); }).detach();
+    };
+    shown = co_await callback<Loaded>(begin);
+}
+
+/// "1.2 MB · 3 Sep 2024, 14:10"
+std::string sizeAndDate(const FileInfo& item, const Locale& locale)
+{
+    const Time modified{static_cast<double>(item.modifiedNanoseconds) / 1e9};
+    const std::string date = dateText(modified, "dMMMyjmm", Calendar::current(), locale);
+    return item.kind == FileInfo::Kind::file ? concat(byteCountText(item.size, locale), " · ", date) : date;
+}
+
+struct PreviewContent {
+    std::optional<PreviewItem> item;
+    int index = 0;
+    int count = 0;
+
+    Element body() const
+    {
+        if (!item)
+            return EmptyPage("Nothing to show", "eye");
+        auto shown = state(std::optional<Loaded>());
+        const double scale = environment().scale;
+        return VStack({.spacing = 0},
+            {
+                WindowBar(
+                    {.title = item->title, .subtitle = count > 1 ? concat(index + 1, " / ", count) : std::string()}),
+                when(*shown, [this](const Loaded& loaded) { return content(loaded); }) | fill() |
+                    task(item->path, [this, shown, scale] { return loadInto(item->path, shown, scale); }),
+            });
+    }
+
+private:
+    Element content(const Loaded& shown) const
+    {
+        if (!shown.text.empty())
+            return ScrollView(Text(shown.text) | font({12, Weight::regular, true}) | selectable() |
+                              fillWidth(Horizontal::leading) | padding(16));
+        if (!shown.picture.isEmpty())
+            return Image(shown.picture) | padding(16);
+        const bool isFolder = shown.item && shown.item->kind == FileInfo::Kind::folder;
+        return VStack({.spacing = 12},
+            {
+                Image(fileIcon(item->path, isFolder, 128, environment().scale)) | frame(128, 128),
+                Text(item->title) | font(Font::title3),
+                when(shown.item,
+                    [](const FileInfo& known) {
+                        return Text(sizeAndDate(known, Locale(environment().locale))) | foreground(Color::secondary);
+                    }),
+            });
+    }
+};
+
+} // namespace
+
+struct PreviewPanel::Impl final : SceneWidget {
+    explicit Impl(PreviewPanel& owner) : SceneWidget(nullptr, Qt::Tool), panel(owner)
+    {
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        titleChanged = [this](const std::string& title) { setWindowTitle(toQt(title)); };
+        resize(620, 520);
+        const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
+        move(area.center() - rect().center());
+        connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this] {
+            if (QWidget::isVisible())
+                panel.updateController();
+        });
+    }
+
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const KeyPress press = keyPressOf(*event);
+        if (source && source->handlePreviewKey(panel, press))
+            return;
+        if (press.key == Key::escape)
+            panel.orderOut();
+        else if (press.key == Key::left || press.key == Key::up)
+            panel.setCurrentIndex(index - 1);
+        else if (press.key == Key::right || press.key == Key::down)
+            panel.setCurrentIndex(index + 1);
+        else
+            SceneWidget::keyPressEvent(event);
+    }
+
+    void show()
+    {
+        const int count = source ? source->previewItemCount(panel) : 0;
+        const auto item = count > 0 ? source->previewItem(panel, index) : nullptr;
+        scene().show(PreviewContent{item ? std::optional(*item) : std::nullopt, index, count});
+    }
+
+    PreviewPanel& panel;
+    PreviewController* controller = nullptr;
+    PreviewSource* source = nullptr;
+    int index = 0;
+};
+
+namespace {
+
+std::map<Window*, PreviewController*>& controllers()
+{
+    static std::map<Window*, PreviewController*> all;
+    return all;
+}
+
+PreviewPanel* thePanel = nullptr;
+Window* lastKey = nullptr; // counts while the panel itself has the keyboard
+
+} // namespace
+
+PreviewPanel::PreviewPanel() : impl_(std::make_unique<Impl>(*this)) { joinWindows(*impl_); }
+
+PreviewPanel::~PreviewPanel() = default;
+
+bool PreviewPanel::exists() { return thePanel != nullptr; }
+
+PreviewPanel& PreviewPanel::shared()
+{
+    if (!thePanel)
+        thePanel = new PreviewPanel; // until the process ends, like the system's own
+    return *thePanel;
+}
+
+void PreviewPanel::setController(Window& window, PreviewController* controller)
+{
+    PreviewController* const former = std::exchange(controllers()[&window], controller);
+    if (!controller) {
+        controllers().erase(&window);
+        if (lastKey == &window)
+            lastKey = nullptr;
+    }
+    if (thePanel && former && thePanel->impl_->controller == former && former != controller)
+        thePanel->updateController();
+}
+
+bool PreviewPanel::isVisible() const { return impl_->QWidget::isVisible(); }
+
+void PreviewPanel::orderFront()
+{
+    impl_->show();
+    impl_->winId(); // makes the system's window
+    impl_->windowHandle()->setTransientParent(lastKey ? lastKey->widget()->windowHandle() : nullptr);
+    impl_->QWidget::show();
+    impl_->raise();
+}
+
+void PreviewPanel::orderOut()
+{
+    impl_->hide();
+    impl_->scene().show({});
+}
+
+void PreviewPanel::updateController()
+{
+    if (Window* const key = Window::key())
+        lastKey = key;
+    const auto found = controllers().find(lastKey);
+    PreviewController* next = found == controllers().end() ? nullptr : found->second;
+    if (next && !next->acceptsPreviewPanelControl(*this))
+        next = nullptr;
+    if (next == impl_->controller)
+        return;
+    if (PreviewController* const former = std::exchange(impl_->controller, next))
+        former->endPreviewPanelControl(*this);
+    if (next)
+        next->beginPreviewPanelControl(*this);
+}
+
+PreviewSource* PreviewPanel::source() const { return impl_->source; }
+
+void PreviewPanel::setSource(PreviewSource* source)
+{
+    impl_->source = source;
+    reloadData();
+}
+
+void PreviewPanel::reloadData() { setCurrentIndex(impl_->index); }
+
+int PreviewPanel::currentIndex() const { return impl_->index; }
+
+void PreviewPanel::setCurrentIndex(int index)
+{
+    const int count = impl_->source ? impl_->source->previewItemCount(*this) : 0;
+    impl_->index = std::clamp(index, 0, std::max(0, count - 1));
+    if (isVisible())
+        impl_->show();
+}
+
+} // namespace platform::ui

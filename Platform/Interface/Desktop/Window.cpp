@@ -1,0 +1,205 @@
+#include "Platform/Interface/Desktop/Window.h"
+
+#include "Platform/Foundation/Text.h"
+#include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/PreviewPanel.h"
+#include "Platform/Interface/Desktop/WindowList.h"
+#include "Platform/Interface/Nodes/SceneWidget.h"
+#include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Language/Defaults.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QScreen>
+#include <QWindow>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace platform::ui {
+namespace {
+
+std::vector<SceneWidget*>& widgets()
+{
+    static std::vector<SceneWidget*> all;
+    return all;
+}
+
+std::vector<Window*>& windows()
+{
+    static std::vector<Window*> all;
+    return all;
+}
+
+} // namespace
+
+void joinWindows(SceneWidget& widget)
+{
+    widgets().push_back(&widget);
+    widget.useEnvironment(Application::shared().environment());
+}
+
+void leaveWindows(SceneWidget& widget) { std::erase(widgets(), &widget); }
+
+void useInAllWindows(const Environment& environment)
+{
+    for (SceneWidget* widget : std::vector<SceneWidget*>(widgets()))
+        widget->useEnvironment(environment);
+}
+
+struct Window::Impl final : SceneWidget {
+    Impl(Window& owner, Options given) : SceneWidget(nullptr, Qt::Window), window(owner), options(std::move(given))
+    {
+        setWindowTitle(toQt(options.title));
+        titleChanged = [this](const std::string& title) { setWindowTitle(toQt(title)); };
+        otherKey = [this](const KeyPress& press) { return events.key && events.key(press); };
+        if (options.size == Size())
+            setFollowsContent(true);
+        else
+            resize(static_cast<int>(options.size.width), static_cast<int>(options.size.height));
+        if (options.leastSize != Size())
+            setMinimumSize(static_cast<int>(options.leastSize.width), static_cast<int>(options.leastSize.height));
+        recallFrame();
+    }
+
+    std::string frameKey() const { return "Window Frame " + options.rememberedAs; }
+
+    void recallFrame()
+    {
+        if (options.rememberedAs.empty())
+            return;
+        const auto frame = Defaults::standard().text(frameKey());
+        std::vector<int> numbers;
+        for (const std::string& part : split(frame.value_or(""), ' '))
+            if (std::int64_t number = 0; parseNumber(part, number) && std::abs(number) < 100000)
+                numbers.push_back(static_cast<int>(number));
+        if (numbers.size() != 4)
+            return;
+        const QRect wanted(numbers[0], numbers[1], numbers[2], numbers[3]);
+        const auto screens = QGuiApplication::screens();
+        if (std::any_of(screens.begin(), screens.end(),
+                [&](const QScreen* screen) { return screen->availableGeometry().intersects(wanted); })) {
+            resize(wanted.size());
+            move(wanted.topLeft());
+        }
+    }
+
+    void keepFrame() const
+    {
+        if (!options.rememberedAs.empty() && !isMinimized() && !isMaximized())
+            Defaults::standard().set(frameKey(), concat(x(), ' ', y(), ' ', width(), ' ', height()));
+    }
+
+    void closeEvent(QCloseEvent* event) override
+    {
+        keepFrame();
+        event->accept();
+        visibilityMayHaveChanged();
+        if (const auto closed = events.closed)
+            closed(); // last: the window may be gone after it
+    }
+
+    bool event(QEvent* event) override
+    {
+        const bool result = SceneWidget::event(event);
+        switch (event->type()) {
+        case QEvent::WindowActivate:
+            if (events.becameKey)
+                events.becameKey();
+            break;
+        case QEvent::Show:
+            if (windowHandle())
+                windowHandle()->installEventFilter(this);
+            visibilityMayHaveChanged();
+            break;
+        case QEvent::Hide:
+        case QEvent::WindowStateChange: visibilityMayHaveChanged(); break;
+        default: break;
+        }
+        return result;
+    }
+
+    bool eventFilter(QObject* object, QEvent* event) override
+    {
+        if (event->type() == QEvent::Expose)
+            QMetaObject::invokeMethod(
+                this, [this] { visibilityMayHaveChanged(); }, Qt::QueuedConnection);
+        return SceneWidget::eventFilter(object, event);
+    }
+
+    void visibilityMayHaveChanged()
+    {
+        const std::pair now(window.isVisible(), window.isCovered());
+        if (std::exchange(visibility, now) != now && events.visibilityChanged)
+            events.visibilityChanged();
+    }
+
+    Window& window;
+    Options options;
+    Events events;
+    Handler<> dismiss{[this] { QWidget::close(); }}; // one for all, so that it equals itself
+    std::pair<bool, bool> visibility{false, true};
+};
+
+Window::Window(Element content, Options options) : impl_(std::make_unique<Impl>(*this, std::move(options)))
+{
+    windows().push_back(this);
+    joinWindows(*impl_);
+    setContent(std::move(content));
+}
+
+Window::~Window()
+{
+    impl_->events = {};
+    leaveWindows(*impl_);
+    std::erase(windows(), this);
+    PreviewPanel::setController(*this, nullptr);
+}
+
+void Window::show()
+{
+    if (!impl_->QWidget::isVisible() && impl_->options.size == Size())
+        impl_->scene().refresh();
+    const bool isNew = !impl_->QWidget::isVisible();
+    if (impl_->isMinimized())
+        impl_->showNormal();
+    impl_->QWidget::show();
+    if (isNew) {
+        impl_->setFocus();
+        impl_->scene().refresh();
+        impl_->scene().focusFirst();
+    }
+    impl_->raise();
+    impl_->activateWindow();
+}
+
+void Window::close() { impl_->QWidget::close(); }
+
+void Window::setContent(Element content)
+{
+    impl_->scene().show(std::move(content) | changeEnvironment([impl = impl_.get()](Environment& environment) {
+        environment.dismiss = impl->dismiss;
+    }));
+}
+
+bool Window::isVisible() const { return impl_->QWidget::isVisible() && !impl_->isMinimized(); }
+
+bool Window::isCovered() const
+{
+    return !isVisible() || (impl_->windowHandle() && !impl_->windowHandle()->isExposed());
+}
+
+bool Window::isKey() const { return impl_->isActiveWindow(); }
+
+Window* Window::key()
+{
+    const auto found = std::find_if(windows().begin(), windows().end(), [](Window* window) { return window->isKey(); });
+    return found == windows().end() ? nullptr : *found;
+}
+
+void Window::setEvents(Events events) { impl_->events = std::move(events); }
+
+QWidget* Window::widget() const { return impl_.get(); }
+
+} // namespace platform::ui

@@ -1,0 +1,95 @@
+#include "Platform/Interface/Nodes/NativeMenu.h"
+
+#include "Platform/Interface/Nodes/SymbolDrawings.h"
+#include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Threads/MainLoop.h"
+
+#include <QPainter>
+
+namespace platform::ui {
+namespace {
+
+QString plainTitle(const std::string& title)
+{
+    return toQt(title).replace(QLatin1Char('&'), QLatin1String("&&")).replace(QLatin1Char('\t'), QLatin1Char(' '));
+}
+
+QIcon symbolIcon(const std::string& name, const QColor& color)
+{
+    constexpr int side = 16;
+    QIcon icon;
+    for (const int scale : {1, 2}) {
+        QPixmap pixmap(side * scale, side * scale);
+        pixmap.fill(Qt::transparent);
+        QPainter painter(&pixmap);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.scale(side * scale / 24.0, side * scale / 24.0);
+        painter.fillPath(symbolOutline(name, Weight::regular).path, color);
+        painter.end();
+        pixmap.setDevicePixelRatio(scale);
+        icon.addPixmap(pixmap);
+    }
+    return icon;
+}
+
+QKeySequence sequenceOf(const KeyPress& press)
+{
+    QString text;
+    if (press.command)
+        text += QLatin1String("Ctrl+");
+    if (press.option)
+        text += QLatin1String("Alt+");
+    if (press.shift)
+        text += QLatin1String("Shift+");
+    const std::string& name = press.key.name;
+    return QKeySequence(text + (press.key == Key::enter ? QStringLiteral("Return") : toQt(name).toUpper()));
+}
+
+void addItem(QMenu& menu, const MenuItem& item)
+{
+    if (item.kind == MenuItem::Kind::separator) {
+        menu.addSeparator();
+        return;
+    }
+    QAction* const action = item.kind == MenuItem::Kind::menu ? menu.addMenu(makeNativeMenu(item.items, &menu))
+                                                              : menu.addAction(plainTitle(item.title));
+    action->setText(plainTitle(item.title));
+    action->setEnabled(item.isEnabled && item.kind != MenuItem::Kind::heading && item.kind != MenuItem::Kind::text);
+    if (item.kind == MenuItem::Kind::heading) {
+        QFont font = menu.font();
+        font.setBold(true);
+        action->setFont(font);
+    }
+    if (!item.symbol.empty())
+        action->setIcon(symbolIcon(item.symbol, menu.palette().color(QPalette::Text)));
+    if (!item.tooltip.empty())
+        action->setToolTip(plainTooltip(item.tooltip));
+    if (item.isOn) {
+        action->setCheckable(true);
+        action->setChecked(*item.isOn);
+    }
+    if (item.shortcut) { // only to be seen: the scene listens for it
+        action->setShortcut(sequenceOf(*item.shortcut));
+        action->setShortcutContext(Qt::WidgetShortcut);
+    }
+    QObject::connect(
+        action, &QAction::triggered, action, [run = item.action] { MainLoop::shared().post([run] { run(); }); });
+}
+
+} // namespace
+
+QMenu* makeNativeMenu(const MenuItems& items, QWidget* parent)
+{
+    auto* const menu = new QMenu(parent);
+    menu->setToolTipsVisible(true);
+    for (const MenuItem& item : items)
+        addItem(*menu, item);
+    return menu;
+}
+
+QString plainTooltip(const std::string& text)
+{
+    return QLatin1String("<qt style='white-space:pre-wrap'>") + toQt(text).toHtmlEscaped() + QLatin1String("</qt>");
+}
+
+} // namespace platform::ui

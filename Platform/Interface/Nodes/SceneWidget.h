@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Platform/Interface/Nodes/Scene.h"
+
+#include <QTimer>
+#include <QWidget>
+
+#include <functional>
+
+namespace platform::ui {
+
+/// A scene as a widget of the toolkit: window, popover or panel.
+class SceneWidget : public QWidget, public SceneHost {
+public:
+    explicit SceneWidget(QWidget* parent = nullptr, Qt::WindowFlags flags = {});
+    ~SceneWidget() override;
+
+    Scene& scene() { return scene_; }
+    /// What all windows share, with this widget's scale.
+    virtual void useEnvironment(Environment environment);
+    /// The widget keeps the size that its content wants.
+    void setFollowsContent(bool follows) { followsContent_ = follows; }
+    /// Keys that nothing in the scene took.
+    std::function<bool(const KeyPress&)> otherKey;
+    std::function<void(const std::string&)> titleChanged;
+
+    void refreshSoon() override;
+    void repaint(Rect rect) override;
+    void tickAfter(double seconds) override;
+    void openURL(const std::string& url) override;
+    void showMenu(const MenuItems& items, Rect area) override;
+    void setTitle(const std::string& title) override;
+    void focusMoved() override;
+    QWidget* widget() override { return this; }
+
+protected:
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+
+private:
+    void refresh();
+    void press(QMouseEvent* event, int clicks);
+
+    QTimer refreshTimer_;
+    QTimer tickTimer_;
+    bool followsContent_ = false;
+    Environment shared_;
+    Scene scene_{this};
+};
+
+KeyPress keyPressOf(const QKeyEvent& event);
+
+} // namespace platform::ui

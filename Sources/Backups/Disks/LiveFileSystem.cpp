@@ -1,0 +1,57 @@
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
+#include "Sources/Backups/Disks/DatalessFlag.h"
+#include "Sources/Backups/StatTime.h"
+#include "Sources/Base/FileExtension.h"
+
+#include <cerrno>
+
+namespace corvane {
+
+namespace files = platform::files;
+using platform::FileInfo;
+
+std::optional<FileStat> LiveFileSystem::stat(const std::string& path) { return lookup(path).stat(); }
+
+std::optional<std::vector<std::string>> LiveFileSystem::contentsOfDirectory(const std::string& path)
+{
+    try {
+        return files::contents(path);
+    } catch (const platform::SystemError&) {
+        return std::nullopt;
+    }
+}
+
+FileLookup LiveFileSystem::lookup(const std::string& path)
+{
+    int error = 0;
+    const std::optional<FileInfo> info = files::info(path, &error);
+    if (!info)
+        return error == ENOENT || error == ENOTDIR ? FileLookup::missing() : FileLookup::unknown();
+    FileStat stat;
+    stat.state = info->kind == FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
+    stat.size = info->size;
+    stat.mtime = StatTime::time(info->modifiedNanoseconds);
+    stat.inode = files::identity(path).value_or(info->inode);
+    stat.ctime = StatTime::time(info->changedNanoseconds);
+    stat.isDataless = DatalessFlag::isSet(files::flags(path));
+    return FileLookup::found(stat);
+}
+
+std::optional<FinderFlags> LiveFileSystem::finderFlags(const std::string& path)
+{
+    const std::optional<FileInfo> info = files::info(path);
+    if (!info)
+        return std::nullopt;
+    return FinderFlags{info->kind == FileInfo::Kind::folder, (files::flags(path) & files::hiddenFlag) != 0};
+}
+
+bool LiveFileSystem::isPackage(const std::string& path)
+{
+    const std::optional<FileInfo> info = files::info(path);
+    return info && info->kind == FileInfo::Kind::folder && isPackageExtension(platform::paths::lastComponent(path));
+}
+
+} // namespace corvane

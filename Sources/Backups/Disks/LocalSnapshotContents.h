@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Sources/Backups/FileStat.h"
+#include "Sources/Backups/Ports/BackupContents.h"
+#include "Sources/Backups/Ports/LocalSnapshotSource.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace corvane {
+
+/// Looks into backups by way of the local snapshots that they were made from. `prefetch` reads, the others answer from
+/// what it has read. Backups whose snapshots are gone have no answers.
+class LocalSnapshotContents final : public BackupContents {
+public:
+    /// By path. Without a stat the item is not there; of a path that is missing nothing is known.
+    using Stats = std::map<std::string, std::optional<FileStat>>;
+    /// Nothing where the backup can't be read. Called without a lock held, from any thread.
+    using Lookup =
+        std::function<std::optional<Stats>(const BackupPoint& backup, const std::vector<std::string>& paths)>;
+    using Read =
+        std::function<std::optional<Stats>(const std::vector<std::string>& paths, const std::string& snapshot)>;
+
+    /// What was read is remembered for so many backups, those asked for last.
+    static constexpr std::size_t rememberedBackups = 8;
+
+    explicit LocalSnapshotContents(Lookup lookup) : lookup_(std::move(lookup)) {}
+    /// Finds the snapshot of each backup by its date and reads it with `read`.
+    static std::unique_ptr<LocalSnapshotContents> make(std::shared_ptr<LocalSnapshotSource> snapshots, Read read);
+
+    std::optional<ItemState> state(const std::string& path, const BackupPoint& backup) override;
+    void prefetch(const std::vector<std::string>& paths, const BackupPoint& backup) override;
+    bool isPlaceholder(const std::string& path, const BackupPoint& backup) override;
+
+private:
+    struct Answer {
+        ItemState state;
+        bool isPlaceholder;
+    };
+    struct Backup {
+        std::string name;
+        std::unordered_map<std::string, Answer> answers;
+    };
+
+    static std::optional<Answer> answerOf(const std::optional<FileStat>& stat);
+    const Answer* find(const std::string& path, const std::string& backup) const; // with the lock held
+    Backup& use(const std::string& backup);                                       // with the lock held
+
+    const Lookup lookup_;
+    std::mutex lock_;
+    std::vector<Backup> backups_; // the one asked for last at the end
+};
+
+} // namespace corvane

@@ -1,0 +1,22 @@
+#include "Sources/Backups/Disks/MountedBackupContents.h"
+
+#include "Platform/Foundation/Files.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
+
+#include <cerrno>
+
+namespace corvane {
+
+std::optional<ItemState> MountedBackupContents::state(const std::string& path, const BackupPoint& backup)
+{
+    const std::optional<std::string> copy = backup.pathInBackup(path);
+    if (!copy || !MountedBackups::isMounted(backup))
+        return std::nullopt;
+    int error = 0;
+    const std::optional<platform::FileInfo> info = platform::files::info(*copy, &error);
+    if (!info)
+        return error == ENOENT ? std::optional(ItemState::absent) : std::nullopt;
+    return info->kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
+}
+
+} // namespace corvane

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Sources/Backups/Ports/BackupContents.h"
+
+namespace corvane {
+
+/// Looks into backups where Time Machine has them mounted, each time anew. It has none mounted for the purpose.
+class MountedBackupContents final : public BackupContents {
+public:
+    std::optional<ItemState> state(const std::string& path, const BackupPoint& backup) override;
+    void prefetch(const std::vector<std::string>&, const BackupPoint&) override {}
+    bool isPlaceholder(const std::string&, const BackupPoint&) override { return false; }
+};
+
+} // namespace corvane

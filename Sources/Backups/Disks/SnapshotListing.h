@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Platform/Language/Calendar.h"
+#include "Sources/Backups/Disks/LocalSnapshot.h"
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// The snapshots of a volume as the file system lists them.
+struct SnapshotListing {
+    static constexpr const char* prefix = "com.apple.TimeMachine.";
+    static constexpr const char* localEnding = ".local";
+
+    struct Entry {
+        std::string name;
+        platform::Time created;
+
+        friend bool operator==(const Entry&, const Entry&) = default;
+    };
+
+    struct Failed : std::runtime_error {
+        explicit Failed(int errorNumber);
+        int number;
+        friend bool operator==(const Failed& a, const Failed& b) { return a.number == b.number; }
+    };
+
+    /// All of them, Time Machine's or not, in no order. Throws `Failed`.
+    static std::vector<Entry> list(const std::string& volume);
+
+    /// Those that Time Machine keeps here, ascending. Each is dated by its name, which must agree with the time of its
+    /// creation, whatever the time zone was then.
+    static std::vector<LocalSnapshot> timeMachineSnapshots(
+        const std::vector<Entry>& entries, const platform::Calendar& calendar = platform::Calendar::current());
+};
+
+} // namespace corvane

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Sources/Backups/FileLookup.h"
+#include "Sources/Backups/FileStat.h"
+#include "Sources/Backups/FinderFlags.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// How the engine learns about items on this computer. Calls block and may come from any thread.
+class FileSystemProbe {
+public:
+    virtual ~FileSystemProbe() = default;
+
+    /// Nothing where the item can't be read. Links are not followed.
+    virtual std::optional<FileStat> stat(const std::string& path) = 0;
+
+    /// The names in a folder; nothing where it can't be listed.
+    virtual std::optional<std::vector<std::string>> contentsOfDirectory(const std::string& path) = 0;
+
+    /// Tells a missing item from one that can't be read. A probe that does not know the difference keeps this one,
+    /// which never answers `unknown`.
+    virtual FileLookup lookup(const std::string& path);
+
+    virtual std::optional<FinderFlags> finderFlags(const std::string& path) = 0;
+
+    /// Whether the folder is shown as one item; false where that can't be read.
+    virtual bool isPackage(const std::string& path) = 0;
+
+    std::optional<bool> isDirectory(const std::string& path);
+};
+
+} // namespace corvane

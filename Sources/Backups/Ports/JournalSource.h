@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Sources/Backups/ChangeEvent.h"
+#include "Sources/Base/EventRange.h"
+#include "Sources/Base/JournalCoverage.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// How the change indexer reads the journal. A path stands for itself and all below it. Reads that fail throw.
+class JournalSource {
+public:
+    struct CoveredEvents {
+        std::vector<ChangeEvent> events;
+        std::uint64_t head = 0; // the highest ID up to which nothing is missing
+
+        friend bool operator==(const CoveredEvents&, const CoveredEvents&) = default;
+    };
+
+    virtual ~JournalSource() = default;
+
+    /// The events with IDs above `lowerExclusive`, up to `upperInclusive`.
+    virtual std::vector<ChangeEvent> events(
+        const std::string& path, std::uint64_t lowerExclusive, std::uint64_t upperInclusive) = 0;
+
+    virtual std::vector<JournalCoverage> coverageRows() = 0;
+
+    /// What the event service lost for good, as far as it concerns this event store (nothing: any). Never fails.
+    virtual std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) = 0;
+    /// The same for whoever decides by them: throws where they can't be read.
+    virtual std::vector<EventRange> checkedHoles(const std::optional<std::string>& storeUUID)
+    {
+        return holes(storeUUID);
+    }
+
+    /// The events above `lowerExclusive` for as long as this event store's coverage of the path has no gap; nothing
+    /// where it does not even begin there. Events and head fit each other, whatever is pruned meanwhile.
+    virtual std::optional<CoveredEvents> coveredEvents(
+        const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID);
+
+    /// The same in batches, for whoever needn't hold millions of events at once; answers the head. The IDs rise from
+    /// batch to batch. `take` must not use the journal.
+    using TakeEvents = std::function<void(std::vector<ChangeEvent>& batch)>;
+    virtual std::optional<std::uint64_t> readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
+        const std::optional<std::string>& storeUUID, const TakeEvents& take);
+};
+
+} // namespace corvane

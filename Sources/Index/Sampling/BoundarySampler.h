@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+#include "Sources/Index/BoundarySampleSink.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
+#include "Sources/Index/Sampling/EventClock.h"
+
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+namespace corvane {
+
+/// Takes samples of the event position, and knows how often that is worth while: closely around a backup's snapshot,
+/// seldom otherwise. Times are in seconds.
+struct BoundarySampler {
+    static constexpr double afterSnapshotSettle = 15;
+
+    std::shared_ptr<BoundarySampleSink> store;
+    std::shared_ptr<const EventClock> clock;
+    std::shared_ptr<BackupActivity> activity;
+    double idleInterval = 60; // while no backup runs, and after a failure
+    double busyInterval = 1;  // while a backup runs, until it is well past its snapshot
+    double runningInterval = 10;
+    double busyWindow = 180; // for so long a backup counts as not yet past its snapshot, whatever it says
+
+    /// Whether Time Machine enters this phase of a backup only after it has taken the snapshot.
+    static bool isAfterSnapshot(std::string_view phase);
+
+    struct Outcome {
+        bool backupRunning = false;
+        bool wrote = false; // false while the event store can't be told
+
+        friend bool operator==(const Outcome&, const Outcome&) = default;
+    };
+    /// Throws what the store throws.
+    Outcome sample(const platform::Clock& now) const;
+
+    /// For whoever doesn't follow a backup's phases: whether one runs, and the seconds to the next sample.
+    std::pair<bool, double> sampleAndInterval(const platform::Clock& now) const;
+
+    /// From one sample to the next.
+    double nextInterval(bool backupRunning, std::optional<platform::Time> runningSince,
+        std::optional<platform::Time> afterSnapshotSince, platform::Time now) const;
+};
+
+} // namespace corvane

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Sources/Backups/ChangeEvent.h"
+#include "Sources/Journal/Recording/CoverageTracker.h"
+#include "Sources/Journal/Recording/FSEventRecorder.h"
+#include "Sources/Journal/Recording/RecorderContext.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvane {
+
+/// One run of a live stream: brings what the stream delivers into the journal and keeps account of it. The two
+/// functions are the stream's handlers; they may run on several queues in turn.
+class LiveSegment {
+public:
+    /// Asks for the segment's end, since its delivery has broken. False where somebody has asked already.
+    using EndSoon = std::function<bool()>;
+
+    LiveSegment(std::shared_ptr<RecorderContext> context, std::uint64_t start, std::optional<std::string> storeUUID,
+        std::int64_t generation, EndSoon endSoon);
+
+    void take(const std::vector<ChangeEvent>& events);
+    void take(const FSEventRecorder::Notice& notice);
+
+    const std::uint64_t start;
+    const std::optional<std::string> storeUUID; // the event store that is recorded
+    const std::int64_t generation;              // the journal's prune generation at the start
+    CoverageTracker tracker;
+
+private:
+    void takeDrop(std::uint64_t id);
+    void takeKernelDrop(std::uint64_t id);
+
+    const std::shared_ptr<RecorderContext> context_;
+    const EndSoon endSoon_;
+    std::atomic<bool> hasOpenHole_ = false;
+};
+
+} // namespace corvane

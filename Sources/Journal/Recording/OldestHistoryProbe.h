@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Sources/Journal/Recording/FSEventRecorder.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace corvane {
+
+/// Finds the oldest event that the volume's history still holds.
+struct OldestHistoryProbe {
+    struct Answer {
+        std::optional<std::uint64_t> oldest; // nothing: the history can't tell
+
+        friend bool operator==(const Answer&, const Answer&) = default;
+    };
+    static constexpr Answer noAnswer{};
+
+    std::optional<Answer> answer; // nothing: not decided yet
+
+    /// What a delivery or a notice tells, as long as nothing is decided. True when it decided.
+    bool noteEvents(const std::vector<ChangeEvent>& events);
+    bool noteNotice(const FSEventRecorder::Notice& notice);
+
+    /// Blocks until the history has answered or the deadline has passed. Throws `FSEventRecorder::RecorderError`.
+    static Answer run(const MovingDeadline& deadline, int attempts);
+    static Answer run(double timeout, int attempts);
+    /// The same over another source of events.
+    static Answer run(const MovingDeadline& deadline, int attempts, const FSEventRecorder::StartSource& start);
+
+    friend bool operator==(const OldestHistoryProbe&, const OldestHistoryProbe&) = default;
+};
+
+} // namespace corvane
