@@ -35,7 +35,8 @@ add_compile_options(${flavour_flags})
 add_link_options(${flavour_link})
 
 # The compiler's guesses about uninitialised and out-of-range values are wrong too often under sanitizers.
-set(CORVANE_WARNINGS -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers
+# Shadowing is checked within functions only: in a unity batch a file also sees the names of its neighbours.
+set(CORVANE_WARNINGS -Wall -Wextra -Wshadow=local -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers
                      -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds
                      -Wno-restrict -Wno-dangling-pointer -Wno-subobject-linkage)
 if(CORVANE_STRICT)

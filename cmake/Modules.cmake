@@ -42,7 +42,7 @@ function(add_folder_sources target)
 
     target_sources(${target} PRIVATE ${sources})
     target_compile_options(${target} PRIVATE ${CORVANE_WARNINGS})
-    set_target_properties(${target} PROPERTIES UNITY_BUILD OFF UNITY_BUILD_MODE GROUP)
+    set_target_properties(${target} PROPERTIES UNITY_BUILD ${CORVANE_UNITY} UNITY_BUILD_MODE GROUP)
 endfunction()
 
 # corvane_library(NAME LIBRARY...): the folder's sources as a static library, with what it needs.
@@ -76,6 +76,7 @@ function(corvane_test name)
     endif()
     add_executable(${name})
     add_folder_sources(${name})
+    set_target_properties(${name} PROPERTIES UNITY_BUILD OFF) # each file has fixtures of its own
     if(CORVANE_FLAVOUR STREQUAL "speed")
         set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
     else()

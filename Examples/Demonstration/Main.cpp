@@ -13,8 +13,8 @@ using platform::Time;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 24 * hour;
+using platform::durations::day;
+using platform::durations::hour;
 
 /// "Documents/letter.txt" of a path in the home folder.
 std::string plainName(const std::string& path, const PracticeMachine& machine)

@@ -22,8 +22,8 @@ using namespace platform;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double week = 7 * 24 * hour;
+using platform::durations::hour;
+using platform::durations::week;
 constexpr double programTimeout = 60;
 
 /// Not in "/tmp", which is often in memory and then keeps no attributes.

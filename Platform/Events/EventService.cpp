@@ -1,10 +1,10 @@
 #include "Platform/Events/EventService.h"
 
 #include "Platform/Database/Database.h"
+#include "Platform/Events/EventLog.h"
 #include "Platform/Events/EventStream.h"
 #include "Platform/Events/HistoryReader.h"
 #include "Platform/Events/ServiceConnection.h"
-#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Paths.h"
 
 #include <map>
@@ -14,8 +14,6 @@ namespace platform::events {
 namespace {
 
 constexpr double answerTime = 10; // seconds; a service that starts may look at many folders first
-
-const Log log("events");
 
 /// The last good answer of each machine's service, so that a service that ends and starts again changes nothing for
 /// those who ask.

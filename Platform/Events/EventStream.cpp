@@ -1,8 +1,8 @@
 #include "Platform/Events/EventStream.h"
 
+#include "Platform/Events/EventLog.h"
 #include "Platform/Events/HistoryReader.h"
 #include "Platform/Events/ServiceConnection.h"
-#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 
@@ -22,12 +22,10 @@ namespace {
 using Moment = std::chrono::steady_clock::time_point;
 using std::chrono::steady_clock;
 
-constexpr double answerTime = 20;         // seconds; a service that starts looks at every folder first
-constexpr double retryTime = 1;           // seconds between tries to reach a service that has gone
-constexpr std::size_t mostDeliveries = 4; // waiting on the queue: who replays a long history must not hold all of it
+constexpr double subscriptionTimeout = 20; // seconds; a service that starts looks at every folder first
+constexpr double retryTime = 1;            // seconds between tries to reach a service that has gone
+constexpr std::size_t mostDeliveries = 4;  // waiting on the queue: who replays a long history must not hold all of it
 constexpr auto slice = std::chrono::milliseconds(50); // a moved deadline is noticed this fast
-
-const Log log("events");
 
 Moment after(double seconds)
 {
@@ -118,7 +116,7 @@ private:
 
 bool EventStream::Worker::start(SerialQueue& queue)
 {
-    const auto reply = connection_.ask(Question::startStream, answerTime);
+    const auto reply = connection_.ask(Question::startStream, subscriptionTimeout);
     if (!reply || reply->kind != Reply::Kind::accepted)
         return false;
     isHistoryDone_ = options_.since == sinceNow;
@@ -194,8 +192,8 @@ void EventStream::Worker::reconnect()
 {
     if (!files::isFolder(address_.machineRoot))
         throw std::runtime_error("the machine is gone");
-    auto connection = ServiceConnection::open(address_, answerTime);
-    const auto reply = connection ? connection->ask(Question::startStream, answerTime) : std::nullopt;
+    auto connection = ServiceConnection::open(address_, subscriptionTimeout);
+    const auto reply = connection ? connection->ask(Question::startStream, subscriptionTimeout) : std::nullopt;
     if (!reply || reply->kind != Reply::Kind::accepted)
         throw std::runtime_error("the event service can't be reached");
     connection_ = std::move(*connection);
@@ -344,8 +342,8 @@ std::unique_ptr<EventStream> EventStream::create(StreamOptions options, Handler 
     auto roots = rootsOf(options.paths, address.volume);
     if (!roots || roots->empty())
         return nullptr;
-    auto connection = ServiceConnection::open(address, answerTime);
-    const auto reply = connection ? connection->ask(Question::createStream, answerTime) : std::nullopt;
+    auto connection = ServiceConnection::open(address, subscriptionTimeout);
+    const auto reply = connection ? connection->ask(Question::createStream, subscriptionTimeout) : std::nullopt;
     if (!reply || reply->kind != Reply::Kind::accepted)
         return nullptr;
     return std::unique_ptr<EventStream>(new EventStream(std::make_shared<Worker>(

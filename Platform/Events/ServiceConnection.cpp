@@ -1,6 +1,6 @@
 #include "Platform/Events/ServiceConnection.h"
 
-#include "Platform/Foundation/Log.h"
+#include "Platform/Events/EventLog.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
@@ -23,8 +23,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds longestPause{1000};
-
-const Log log("events");
 
 double secondsUntil(Clock::time_point moment)
 {

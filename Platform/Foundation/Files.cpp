@@ -35,11 +35,6 @@ void Descriptor::close()
 namespace files {
 namespace {
 
-[[noreturn]] void fail(const char* action, const std::string& path, int number = errno)
-{
-    throw SystemError(number, concat("cannot ", action, " ", path));
-}
-
 /// File systems keep times of more than 64 bits of nanoseconds: those count as the last, or first, that has a number.
 std::int64_t nanoseconds(const timespec& time)
 {
@@ -67,7 +62,7 @@ Descriptor openFile(const std::string& path, int flags)
         number = ::open(path.c_str(), flags | O_CLOEXEC);
     } while (number < 0 && errno == EINTR);
     if (number < 0)
-        fail("open", path);
+        throwSystemError("open", path);
     return Descriptor(number);
 }
 
@@ -76,7 +71,7 @@ void writeAll(int descriptor, std::string_view bytes, const std::string& path)
     while (!bytes.empty()) {
         const ssize_t written = ::write(descriptor, bytes.data(), bytes.size());
         if (written < 0 && errno != EINTR)
-            fail("write", path);
+            throwSystemError("write", path);
         bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(written, 0)));
     }
 }
@@ -89,7 +84,7 @@ public:
     {
         file_ = Descriptor(::mkostemp(path_.data(), O_CLOEXEC));
         if (!file_)
-            fail("write", target_);
+            throwSystemError("write", target_);
     }
     ~ReplacementFile()
     {
@@ -103,17 +98,17 @@ public:
     {
         writeAll(file_.get(), bytes, target_);
         if (::fchmod(file_.get(), mode) != 0)
-            fail("write", target_);
+            throwSystemError("write", target_);
     }
     void waitForDisk()
     {
         if (::fsync(file_.get()) != 0)
-            fail("write", target_);
+            throwSystemError("write", target_);
     }
     void takeItsPlace()
     {
         if (::rename(path_.c_str(), target_.c_str()) != 0)
-            fail("replace", target_);
+            throwSystemError("replace", target_);
         path_.clear();
     }
 
@@ -133,7 +128,7 @@ void syncFolder(const std::string& path)
 {
     const Descriptor folder = openFile(path.empty() ? "." : path, O_RDONLY | O_DIRECTORY);
     if (::fsync(folder.get()) != 0 && errno != EINVAL) // EINVAL: a file system that has nothing to sync
-        fail("write", path);
+        throwSystemError("write", path);
 }
 
 } // namespace
@@ -179,9 +174,9 @@ std::string read(const std::string& path, std::uint64_t limit)
     const Descriptor file = openFile(path, O_RDONLY);
     struct stat status;
     if (::fstat(file.get(), &status) != 0)
-        fail("read", path);
+        throwSystemError("read", path);
     if (status.st_size > 0 && static_cast<std::uint64_t>(status.st_size) > limit)
-        fail("read", path, EFBIG);
+        throwSystemError("read", path, EFBIG);
 
     // The size is only a first guess: a file may grow meanwhile, and some say nothing of theirs.
     std::string bytes;
@@ -192,12 +187,12 @@ std::string read(const std::string& path, std::uint64_t limit)
         if (got < 0 && errno == EINTR)
             continue;
         if (got < 0)
-            fail("read", path);
+            throwSystemError("read", path);
         if (got == 0)
             break;
         length += static_cast<std::size_t>(got);
         if (length > limit)
-            fail("read", path, EFBIG);
+            throwSystemError("read", path, EFBIG);
         if (length == bytes.size())
             bytes.resize(std::max<std::size_t>(length * 2, 65536));
     }
@@ -235,14 +230,14 @@ void createFolders(const std::string& path, std::uint32_t mode)
         number = errno;
     }
     if (!isFolder(path))
-        fail("create folder", path, number);
+        throwSystemError("create folder", path, number);
 }
 
 std::vector<std::string> contents(const std::string& folder)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> stream(::opendir(folder.c_str()), &::closedir);
     if (!stream)
-        fail("list", folder);
+        throwSystemError("list", folder);
     std::vector<std::string> names;
     for (;;) {
         errno = 0;
@@ -254,8 +249,17 @@ std::vector<std::string> contents(const std::string& folder)
             names.emplace_back(name);
     }
     if (errno != 0)
-        fail("list", folder);
+        throwSystemError("list", folder);
     return names;
+}
+
+std::vector<std::string> contentsIfReadable(const std::string& folder)
+{
+    try {
+        return contents(folder);
+    } catch (const SystemError&) {
+        return {};
+    }
 }
 
 void remove(const std::string& path)
@@ -263,13 +267,13 @@ void remove(const std::string& path)
     std::error_code error;
     std::filesystem::remove_all(path, error);
     if (error)
-        fail("remove", path, error.value());
+        throwSystemError("remove", path, error.value());
 }
 
 void move(const std::string& from, const std::string& to)
 {
     if (::rename(from.c_str(), to.c_str()) != 0)
-        fail("move", concat(from, " to ", to));
+        throwSystemError("move", concat(from, " to ", to));
 }
 
 std::string linkTarget(const std::string& path)
@@ -278,7 +282,7 @@ std::string linkTarget(const std::string& path)
     for (;;) {
         const ssize_t length = ::readlink(path.c_str(), target.data(), target.size());
         if (length < 0)
-            fail("read link", path);
+            throwSystemError("read link", path);
         if (static_cast<std::size_t>(length) < target.size()) {
             target.resize(static_cast<std::size_t>(length));
             return target;

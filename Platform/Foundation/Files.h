@@ -71,6 +71,8 @@ void writeQuickly(const std::string& path, std::string_view bytes, std::uint32_t
 void createFolders(const std::string& path, std::uint32_t mode = 0755);
 /// Names, without "." and "..", in no order.
 std::vector<std::string> contents(const std::string& folder);
+/// The same, but empty where the folder can't be read.
+std::vector<std::string> contentsIfReadable(const std::string& folder);
 /// The item with all it holds. Links are removed, not followed; a missing item is no error.
 void remove(const std::string& path);
 /// Within one file system. A file at `to` is replaced.

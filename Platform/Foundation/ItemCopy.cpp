@@ -19,12 +19,6 @@ namespace {
 
 constexpr std::size_t blockSize = 1 << 20;
 
-[[noreturn]] void fail(const char* action, const std::string& path)
-{
-    const int number = errno;
-    throw SystemError(number, concat("cannot ", action, " ", path));
-}
-
 void writeAt(int file, const char* bytes, std::size_t size, off_t place)
 {
     while (size > 0) {
@@ -81,7 +75,7 @@ void copyContent(const std::string& from, int to, const std::function<void(std::
     const Descriptor source(::open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
     struct stat status;
     if (!source || ::fstat(source.get(), &status) != 0)
-        fail("open", from);
+        throwSystemError("open", from);
     std::string block(blockSize, '\0');
     off_t place = 0;
     while (!isEmptyOfData(source.get(), place, status.st_size)) {
@@ -89,7 +83,7 @@ void copyContent(const std::string& from, int to, const std::function<void(std::
         if (got < 0 && errno == EINTR)
             continue;
         if (got < 0)
-            fail("read", from);
+            throwSystemError("read", from);
         if (got == 0)
             break;
         writeAt(to, block.data(), static_cast<std::size_t>(got), place);
@@ -105,19 +99,19 @@ void copyMarks(const std::string& from, const std::string& to)
     struct stat status;
     struct stat made;
     if (::lstat(from.c_str(), &status) != 0)
-        fail("read", from);
+        throwSystemError("read", from);
     if (!S_ISLNK(status.st_mode))
         copyAttributes(from, to); // first, since rights may forbid it
     [[maybe_unused]] const int owned = ::lchown(to.c_str(), status.st_uid, status.st_gid);
     if (::lstat(to.c_str(), &made) != 0)
-        fail("read", to);
+        throwSystemError("read", to);
     const bool hasOwner = made.st_uid == status.st_uid && made.st_gid == status.st_gid;
     const mode_t rights = status.st_mode & (hasOwner ? 07777 : 01777);
     if (!S_ISLNK(status.st_mode) && ::chmod(to.c_str(), rights) != 0 && errno != ENOTSUP)
-        fail("write", to);
+        throwSystemError("write", to);
     const timespec times[] = {status.st_atim, status.st_mtim};
     if (::utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0 && errno != ENOTSUP)
-        fail("write", to);
+        throwSystemError("write", to);
 }
 
 void moveToFreeName(const std::string& from, const std::string& to)
@@ -125,14 +119,14 @@ void moveToFreeName(const std::string& from, const std::string& to)
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return;
     if (errno != EINVAL && errno != ENOSYS && errno != ENOTSUP)
-        fail("create", to);
+        throwSystemError("create", to);
 
     // A file system that can't do it in one step: an empty item keeps the name until this one replaces it.
     const bool isFolder = info(from) && info(from)->kind == FileInfo::Kind::folder;
     const int reserved =
         isFolder ? ::mkdir(to.c_str(), 0700) : ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (reserved < 0)
-        fail("create", to);
+        throwSystemError("create", to);
     const Descriptor file(isFolder ? -1 : reserved);
     if (::rename(from.c_str(), to.c_str()) != 0) {
         const int number = errno;

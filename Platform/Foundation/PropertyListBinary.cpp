@@ -67,9 +67,9 @@ std::string fromUTF16(std::string_view bytes)
     return text;
 }
 
-class Reader {
+class BinaryReader {
 public:
-    explicit Reader(std::string_view bytes) : bytes_(bytes)
+    explicit BinaryReader(std::string_view bytes) : bytes_(bytes)
     {
         if (bytes.size() < headerSize + trailerSize || !bytes.starts_with("bplist0"))
             fail();
@@ -376,7 +376,7 @@ private:
 
 } // namespace
 
-PropertyList parseBinaryPropertyList(std::string_view bytes) { return Reader(bytes).top(); }
+PropertyList parseBinaryPropertyList(std::string_view bytes) { return BinaryReader(bytes).top(); }
 
 std::string PropertyList::binary() const { return Writer().write(*this); }
 

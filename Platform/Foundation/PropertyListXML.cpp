@@ -136,9 +136,9 @@ PropertyList parseReal(const std::string& text)
     fail("a real number is none");
 }
 
-class Reader {
+class XMLReader {
 public:
-    explicit Reader(std::string_view text) : rest_(text)
+    explicit XMLReader(std::string_view text) : rest_(text)
     {
         if (rest_.starts_with("\xEF\xBB\xBF"))
             rest_.remove_prefix(3);
@@ -392,7 +392,7 @@ void appendValue(std::string& text, const PropertyList& list, std::size_t depth)
 
 } // namespace
 
-PropertyList parseXMLPropertyList(std::string_view text) { return Reader(text).document(); }
+PropertyList parseXMLPropertyList(std::string_view text) { return XMLReader(text).document(); }
 
 std::string PropertyList::xml() const
 {

@@ -4,6 +4,11 @@
 
 namespace platform {
 
+void throwSystemError(const char* action, const std::string& path, int number)
+{
+    throw SystemError(number, std::string("cannot ") + action + " " + path);
+}
+
 std::string errorText(int number)
 {
     char buffer[256] = "";

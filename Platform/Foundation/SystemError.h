@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <stdexcept>
 #include <string>
 
@@ -16,6 +17,9 @@ public:
 private:
     int number_;
 };
+
+/// Throws the `SystemError` "cannot ACTION PATH: …".
+[[noreturn]] void throwSystemError(const char* action, const std::string& path, int number = errno);
 
 /// The system's words for an error number. Safe to call from several threads.
 std::string errorText(int number);

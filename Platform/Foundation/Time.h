@@ -7,6 +7,14 @@
 
 namespace platform {
 
+/// Lengths of time in seconds, without regard to the calendar.
+namespace durations {
+inline constexpr double minute = 60;
+inline constexpr double hour = 60 * minute;
+inline constexpr double day = 24 * hour;
+inline constexpr double week = 7 * day;
+} // namespace durations
+
 /// A point in time: seconds since 1970, on the wall clock.
 struct Time {
     double seconds = 0;

@@ -20,8 +20,8 @@
 namespace platform::timemachine {
 namespace {
 
-constexpr double day = 86400;
-constexpr const char* unfinished = ".unfinished";
+using platform::durations::day;
+constexpr const char* unfinishedSnapshot = ".unfinished";
 
 std::string folder() { return disks::snapshotFolder(machine::dataVolume); }
 std::string recordFile() { return stateFile("snapshot.files"); }
@@ -38,7 +38,7 @@ std::uint64_t spaceToKeep(const std::string& path)
 void removeUnfinished()
 {
     for (const std::string& name : files::contents(folder())) {
-        if (name.ends_with(unfinished))
+        if (name.ends_with(unfinishedSnapshot))
             removeTree(paths::append(folder(), name));
     }
 }
@@ -55,7 +55,7 @@ LocalSnapshot makeLocalSnapshot(Time date, const std::function<void(const CopyPr
     const auto tree = [&] { return paths::append(folder(), nameOfDate(date) + ".local"); };
     while (files::exists(tree()))
         date = date + 1;
-    NewTree target(tree() + unfinished);
+    NewTree target(tree() + unfinishedSnapshot);
     files::createFolders(target.path(), 0755);
 
     const std::vector<disks::Snapshot> earlier = disks::snapshots(machine::dataVolume);
@@ -94,8 +94,8 @@ bool deleteLocalSnapshot(Time date)
         [&](const disks::Snapshot& snapshot) { return snapshot.created.floorSeconds() == date.floorSeconds(); });
     if (found == snapshots.end())
         return false;
-    files::move(found->tree, found->tree + unfinished);
-    removeTree(found->tree + unfinished);
+    files::move(found->tree, found->tree + unfinishedSnapshot);
+    removeTree(found->tree + unfinishedSnapshot);
     return true;
 }
 

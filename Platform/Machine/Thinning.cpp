@@ -7,8 +7,8 @@
 namespace platform::timemachine {
 namespace {
 
-constexpr double day = 86400;
-constexpr double week = 7 * day;
+using platform::durations::day;
+using platform::durations::week;
 
 } // namespace
 

@@ -8,13 +8,14 @@
 namespace platform {
 namespace {
 
-constexpr const char* service = "org.freedesktop.Notifications";
-constexpr const char* object = "/org/freedesktop/Notifications";
+constexpr const char* notificationService = "org.freedesktop.Notifications";
+constexpr const char* notificationObject = "/org/freedesktop/Notifications";
 
 bool readsMarkup(sd_bus* bus)
 {
     sd_bus_message* received = nullptr;
-    const int result = ::sd_bus_call_method(bus, service, object, service, "GetCapabilities", nullptr, &received, "");
+    const int result = ::sd_bus_call_method(
+        bus, notificationService, notificationObject, notificationService, "GetCapabilities", nullptr, &received, "");
     const bus::Message answer(received);
     if (result < 0 || ::sd_bus_message_enter_container(answer.get(), 'a', "s") < 0)
         return false;
@@ -52,8 +53,9 @@ bool postNotification(const std::string& title, const std::string& body)
     const std::string text = repairedUTF8(body);
     const std::string shown = readsMarkup(bus.get()) ? withoutMarkup(text) : text;
     constexpr int serversChoice = -1; // how long it is shown
-    return ::sd_bus_call_method(bus.get(), service, object, service, "Notify", nullptr, nullptr, "susssasa{sv}i",
-               "Quillmere", 0u, "", repairedUTF8(title).c_str(), shown.c_str(), 0, 0, serversChoice) >= 0;
+    return ::sd_bus_call_method(bus.get(), notificationService, notificationObject, notificationService, "Notify",
+               nullptr, nullptr, "susssasa{sv}i", "Quillmere", 0u, "", repairedUTF8(title).c_str(), shown.c_str(), 0, 0,
+               serversChoice) >= 0;
 }
 
 } // namespace platform

@@ -1,6 +1,7 @@
 #include "Sources/Backups/MergedBackupList.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/EpochKey.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -17,15 +18,6 @@ using Destination = MergedBackupList::Destination;
 using Point = MergedBackupList::Point;
 using Points = std::vector<Point>;
 using State = MergedBackupList::State;
-
-std::uint64_t distance(std::int64_t a, std::int64_t b)
-{
-    return a < b ? static_cast<std::uint64_t>(b) - static_cast<std::uint64_t>(a)
-                 : static_cast<std::uint64_t>(a) - static_cast<std::uint64_t>(b);
-}
-
-/// Two destinations may note the completion of one backup a moment apart.
-bool isSameBackup(std::int64_t a, std::int64_t b) { return distance(a, b) < 3; }
 
 Points merged(Points points)
 {

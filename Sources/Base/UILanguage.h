@@ -62,4 +62,7 @@ struct UILanguage {
         const std::string& key, const std::vector<platform::LocalizableText::Value>& values = {});
 };
 
+/// Short for `UILanguage::engineString`.
+inline std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
+
 } // namespace corvane

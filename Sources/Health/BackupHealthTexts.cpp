@@ -12,11 +12,9 @@ using platform::Time;
 
 namespace {
 
-std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
-
-constexpr double minute = 60;
-constexpr double hour = 3600;
-constexpr double day = 86400;
+using platform::durations::day;
+using platform::durations::hour;
+using platform::durations::minute;
 
 std::int64_t whole(double number) { return Time{number}.floorSeconds(); }
 

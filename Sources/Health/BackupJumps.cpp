@@ -14,8 +14,8 @@ using Moves = std::vector<Move>;
 
 namespace {
 
-constexpr double day = 86400;
-constexpr double week = 7 * day;
+using platform::durations::day;
+using platform::durations::week;
 constexpr double weekStep = week - 7200; // weekly backups are not made to the minute
 constexpr std::int64_t leastWeeks = 2;   // thinning takes one
 

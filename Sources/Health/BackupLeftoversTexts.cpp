@@ -4,12 +4,6 @@
 
 namespace corvane::BackupLeftovers {
 
-namespace {
-
-std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
-
-} // namespace
-
 std::string Report::line(const TimeText& day) const
 {
     if (folders.empty())

@@ -11,7 +11,7 @@ using platform::Time;
 
 namespace {
 
-constexpr double day = 86400;
+using platform::durations::day;
 constexpr int keptDays = 14;
 /// Time Machine lists no more attempts than these: earlier ones may have dropped out.
 constexpr std::size_t fullAttemptList = 10;

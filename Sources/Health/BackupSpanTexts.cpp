@@ -14,8 +14,6 @@ constexpr std::string_view noBreakSpace = "\u00A0";
 constexpr std::string_view noBreakHyphen = "\u2011";
 constexpr std::string_view separator = "\u00A0· ";
 
-std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
-
 std::string replacing(std::string text, std::string_view old, std::string_view replacement)
 {
     for (std::size_t at = 0; (at = text.find(old, at)) != std::string::npos; at += replacement.size())

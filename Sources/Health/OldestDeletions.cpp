@@ -8,7 +8,7 @@ using platform::Time;
 
 namespace {
 
-constexpr double week = 604800;
+using platform::durations::week;
 constexpr std::int64_t leastMoves = 2;
 
 /// The destination whose oldest backup is this one now.

@@ -10,8 +10,8 @@ using platform::Time;
 
 namespace {
 
-constexpr double day = 86400;
-constexpr double week = 7 * day;
+using platform::durations::day;
+using platform::durations::week;
 constexpr double settlePeriod = 2 * day;
 constexpr double runGap = day / 2;
 

@@ -29,8 +29,6 @@ std::optional<StateBasis> basisOf(const std::optional<ChangeCandidate::State>& k
     return known ? std::optional(known->basis) : std::nullopt;
 }
 
-bool isPresent(const std::optional<ItemState>& state) { return state && state != ItemState::absent; }
-
 /// A path may have been a folder for a while: what it is now, or was last, decides.
 bool isFolder(const ChangeCandidate& candidate)
 {

@@ -22,8 +22,6 @@ Kind kindOf(Change change)
     return Kind::none;
 }
 
-bool isPresent(const std::optional<ItemState>& state) { return state && state != ItemState::absent; }
-
 /// Whether the item is a folder on the sides that have it, as far as that is known.
 bool isFolder(std::optional<ItemState> older, std::optional<ItemState> newer, bool eitherIsDirectory)
 {

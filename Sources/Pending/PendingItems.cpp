@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-using Kind = ChangeEvent::Kind;
+using EventKind = ChangeEvent::Kind;
 
 void setMember(PathSet& set, const std::string& path, bool isMember)
 {
@@ -17,8 +17,8 @@ void setMember(PathSet& set, const std::string& path, bool isMember)
 
 bool isCreatedFolder(const PathSummary& events)
 {
-    return containsAny(events.kinds, Kind::directory) &&
-           (events.firstKind & (Kind::created | Kind::removed | Kind::renamed)) == Kind::created;
+    return containsAny(events.kinds, EventKind::directory) &&
+           (events.firstKind & (EventKind::created | EventKind::removed | EventKind::renamed)) == EventKind::created;
 }
 
 } // namespace
@@ -108,7 +108,7 @@ void PendingItems::update(const std::string& path, const Context& context)
 
     PendingConclusion conclusion = concludePending(evidence, context.boundary, context.newest, context.clock);
     const std::optional<PendingItem>& item = conclusion.item;
-    setMember(mustScan_, path, containsAny(events->kinds, Kind::mustScan));
+    setMember(mustScan_, path, containsAny(events->kinds, EventKind::mustScan));
     setMember(unknownOlder_, path, item && item->olderUnknown);
     setMember(untimed_, path, item && !item->change.changedAt && events->lastSource == ChangeEvent::Source::history);
     if (conclusion.needsFact)

@@ -15,7 +15,7 @@ using Status = ChangeSetRecord::Status;
 
 namespace {
 
-constexpr double day = 86'400;
+using platform::durations::day;
 constexpr std::string_view boundaryUnknown = SetNotes::boundaryUnknown.substr(0, SetNotes::boundaryUnknown.find(": "));
 
 /// Whether the indexer will never finish a pending set by itself.

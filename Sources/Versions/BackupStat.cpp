@@ -13,24 +13,15 @@ namespace corvane {
 namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::FileInfo;
-using Kind = VersionSignature::Kind;
+using SignatureKind = VersionSignature::Kind;
 
 namespace {
-
-std::vector<std::string> contentsIfReadable(const std::string& folder)
-{
-    try {
-        return files::contents(folder);
-    } catch (const platform::SystemError&) {
-        return {};
-    }
-}
 
 /// Nothing where the package holds too many items.
 std::optional<VersionSignature> packageTotals(
     const std::string& package, std::int64_t itsTime, const std::function<bool()>& isCancelled)
 {
-    VersionSignature total{Kind::package, 0, itsTime};
+    VersionSignature total{SignatureKind::package, 0, itsTime};
     std::int64_t items = 0;
     std::vector<std::string> folders = {package};
     while (!folders.empty()) {
@@ -38,7 +29,7 @@ std::optional<VersionSignature> packageTotals(
             throw ReadError(ReadError::Kind::cancelled);
         const std::string folder = std::move(folders.back());
         folders.pop_back();
-        for (const std::string& name : contentsIfReadable(folder)) {
+        for (const std::string& name : files::contentsIfReadable(folder)) {
             if (++items > VersionSignature::packageItemLimit)
                 return std::nullopt;
             std::string path = paths::append(folder, name);
@@ -65,16 +56,16 @@ BackupStat BackupStat::fromStat(const std::string& path, const FileInfo& info, c
     const std::int64_t time = info.modifiedNanoseconds;
     if (DatalessFlag::isSet(files::flags(path))) {
         stat.state = BackupObservation::State::dataless;
-        stat.signature = {Kind::file, info.size, time};
+        stat.signature = {SignatureKind::file, info.size, time};
         return stat;
     }
     switch (info.kind) {
-    case FileInfo::Kind::file: stat.signature = {Kind::file, info.size, time}; break;
-    case FileInfo::Kind::link: stat.signature = {Kind::symlink, info.size, time}; break;
-    case FileInfo::Kind::other: stat.signature = {Kind::other, 0, time}; break;
+    case FileInfo::Kind::file: stat.signature = {SignatureKind::file, info.size, time}; break;
+    case FileInfo::Kind::link: stat.signature = {SignatureKind::symlink, info.size, time}; break;
+    case FileInfo::Kind::other: stat.signature = {SignatureKind::other, 0, time}; break;
     case FileInfo::Kind::folder:
         if (!isPackageExtension(paths::lastComponent(path))) {
-            stat.signature = {Kind::directory, 0, time};
+            stat.signature = {SignatureKind::directory, 0, time};
             break;
         }
         stat.signature = packageTotals(path, time, isCancelled);

@@ -9,7 +9,7 @@ namespace corvane {
 
 using platform::Calendar;
 using platform::Time;
-using Kind = FolderLookup::Outcome::Kind;
+using LookupOutcome = FolderLookup::Outcome::Kind;
 
 namespace {
 
@@ -39,15 +39,16 @@ public:
     std::optional<FolderLookup::Outcome> answer(const ReadError& error, const BrowseBackup& backup)
     {
         switch (error.kind()) {
-        case ReadError::Kind::destinationNotConnected: return FolderLookup::Outcome{Kind::diskNotConnected, backup};
+        case ReadError::Kind::destinationNotConnected:
+            return FolderLookup::Outcome{LookupOutcome::diskNotConnected, backup};
         case ReadError::Kind::otherDiskNotConnected: remember(error, backup); return std::nullopt;
         case ReadError::Kind::backupNotOnDestination:
         case ReadError::Kind::snapshotGone: skipped_.push_back(backup); return std::nullopt;
         case ReadError::Kind::fileNotInBackup:
-        case ReadError::Kind::isFolder: return outcome(Kind::folderNotThere, backup);
-        case ReadError::Kind::onlyInCloud: return outcome(Kind::onlyInCloud, backup);
-        case ReadError::Kind::notPermitted: return FolderLookup::Outcome{Kind::notReadable, backup};
-        case ReadError::Kind::cancelled: return FolderLookup::Outcome{Kind::cancelled};
+        case ReadError::Kind::isFolder: return outcome(LookupOutcome::folderNotThere, backup);
+        case ReadError::Kind::onlyInCloud: return outcome(LookupOutcome::onlyInCloud, backup);
+        case ReadError::Kind::notPermitted: return FolderLookup::Outcome{LookupOutcome::notReadable, backup};
+        case ReadError::Kind::cancelled: return FolderLookup::Outcome{LookupOutcome::cancelled};
         case ReadError::Kind::tooLarge:
         case ReadError::Kind::needsClick:
         case ReadError::Kind::failed: break;
@@ -57,10 +58,10 @@ public:
 
     static FolderLookup::Outcome failure(const std::exception& error, const BrowseBackup& backup)
     {
-        return {.kind = Kind::failed, .backup = backup, .text = error.what()};
+        return {.kind = LookupOutcome::failed, .backup = backup, .text = error.what()};
     }
 
-    FolderLookup::Outcome outcome(Kind kind, const BrowseBackup& backup) const
+    FolderLookup::Outcome outcome(LookupOutcome kind, const BrowseBackup& backup) const
     {
         return {.kind = kind, .backup = backup, .skipped = skipped_};
     }
@@ -68,8 +69,8 @@ public:
     FolderLookup::Outcome end() const
     {
         if (missing_)
-            return {Kind::diskNotConnected, missing_};
-        return {.kind = Kind::noBackupLeft, .skipped = skipped_};
+            return {LookupOutcome::diskNotConnected, missing_};
+        return {.kind = LookupOutcome::noBackupLeft, .skipped = skipped_};
     }
 
 private:
@@ -139,10 +140,10 @@ FolderLookup::Outcome FolderLookup::look(const std::string& folder, const Browse
     Walk walk;
     for (std::optional<BrowseBackup> backup = start; backup; backup = nearestBackup(*backup, backups)) {
         if (isCancelled())
-            return {Kind::cancelled};
+            return {LookupOutcome::cancelled};
         const auto report = [&](BackupObservation::Source source) { progress(*backup, source); };
         try {
-            Outcome outcome = walk.outcome(Kind::listed, *backup);
+            Outcome outcome = walk.outcome(LookupOutcome::listed, *backup);
             outcome.folder = lister.listFolder(folder, *backup, countsItems, isCancelled, report);
             return outcome;
         } catch (const ReadError& error) {

@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-using Kind = FullHistoryReader::Outcome::Kind;
+using HistoryOutcome = FullHistoryReader::Outcome::Kind;
 using Slot = HistorySlot;
 using State = BackupObservation::State;
 
@@ -27,11 +27,11 @@ public:
     Outcome run(Mode mode)
     {
         if (total_ == 0)
-            return {Kind::finished};
+            return {HistoryOutcome::finished};
         try {
             readFreeSlots(mode);
             if (mode == Mode::freeOnly)
-                return {Kind::finished};
+                return {HistoryOutcome::finished};
             for (auto group = groups_.rbegin(); group != groups_.rend(); ++group) {
                 if (group->size() == 1)
                     readSlot(group->front(), Mode::full);
@@ -41,12 +41,12 @@ public:
         } catch (const Stop& stop) {
             return stop.outcome;
         } catch (const std::exception& error) {
-            return {.kind = Kind::failed, .text = error.what()};
+            return {.kind = HistoryOutcome::failed, .text = error.what()};
         }
         if (otherDisk_)
             return *otherDisk_;
         const std::int64_t unreadable = countSlots([](const Slot& slot) { return slot.isSkipped && !slot.value; });
-        return unreadable > 0 ? Outcome{Kind::unreadable, unreadable} : Outcome{Kind::finished};
+        return unreadable > 0 ? Outcome{HistoryOutcome::unreadable, unreadable} : Outcome{HistoryOutcome::finished};
     }
 
 private:
@@ -93,7 +93,7 @@ private:
         if (!slot.isOpen())
             return;
         if (callbacks_.isCancelled())
-            throw Stop{{Kind::cancelled}};
+            throw Stop{{HistoryOutcome::cancelled}};
         const bool isQuick = isFree(slot.backup);
         if (!isQuick) {
             if (mode == Mode::freeOnly) {
@@ -101,7 +101,7 @@ private:
                 return;
             }
             if (elapsed_ > reader_.timeLimit)
-                throw Stop{{Kind::paused, countSlots([](const Slot& other) { return !other.value; })}};
+                throw Stop{{HistoryOutcome::paused, countSlots([](const Slot& other) { return !other.value; })}};
             waitForRunningBackup();
         }
 
@@ -119,7 +119,7 @@ private:
             skip(slot, error);
         }
         if (slot.value && slot.value->state == State::notComparable)
-            throw Stop{{Kind::notComparable}};
+            throw Stop{{HistoryOutcome::notComparable}};
     }
 
     /// Adds what a read has taken to the time that the disk was used, whatever came of it.
@@ -146,7 +146,7 @@ private:
             callbacks_.progress({settled_, total_, std::nullopt});
             services_.sleep(reader_.backupPollInterval);
             if (callbacks_.isCancelled())
-                throw Stop{{Kind::cancelled}};
+                throw Stop{{HistoryOutcome::cancelled}};
         }
     }
 
@@ -162,15 +162,15 @@ private:
     void skip(Slot& slot, const ReadError& error)
     {
         switch (error.kind()) {
-        case ReadError::Kind::destinationNotConnected: throw Stop{{Kind::diskNotConnected}};
-        case ReadError::Kind::notPermitted: throw Stop{{Kind::noFullDiskAccess}};
-        case ReadError::Kind::cancelled: throw Stop{{Kind::cancelled}};
+        case ReadError::Kind::destinationNotConnected: throw Stop{{HistoryOutcome::diskNotConnected}};
+        case ReadError::Kind::notPermitted: throw Stop{{HistoryOutcome::noFullDiskAccess}};
+        case ReadError::Kind::cancelled: throw Stop{{HistoryOutcome::cancelled}};
         case ReadError::Kind::tooLarge:
         case ReadError::Kind::isFolder:
-        case ReadError::Kind::failed: throw Stop{{.kind = Kind::failed, .text = error.what()}};
+        case ReadError::Kind::failed: throw Stop{{.kind = HistoryOutcome::failed, .text = error.what()}};
         case ReadError::Kind::otherDiskNotConnected:
             if (!otherDisk_ || otherDisk_->text.value_or("").empty())
-                otherDisk_ = {Kind::otherDiskNotConnected, 0, error.text(), error.isNetwork()};
+                otherDisk_ = {HistoryOutcome::otherDiskNotConnected, 0, error.text(), error.isNetwork()};
             break;
         case ReadError::Kind::needsClick:
         case ReadError::Kind::backupNotOnDestination:
@@ -245,7 +245,7 @@ FullHistoryReader::Outcome FullHistoryReader::read(
     const FileHistory& history, Mode mode, const Callbacks& callbacks) const
 {
     if (history.hasUncomparableRead())
-        return {Kind::notComparable};
+        return {HistoryOutcome::notComparable};
     return Run(*this, history, callbacks).run(mode);
 }
 

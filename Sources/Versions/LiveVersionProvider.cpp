@@ -1,6 +1,7 @@
 #include "Sources/Versions/LiveVersionProvider.h"
 
 #include "Platform/Foundation/Placeholders.h"
+#include "Sources/Base/EpochKey.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +14,6 @@ using Source = VersionSource::Kind;
 namespace {
 
 constexpr double rememberedFor = 30; // seconds
-constexpr double sameBackup = 2;     // seconds between two dates of one backup
 
 } // namespace
 
@@ -78,7 +78,7 @@ std::optional<SnapshotDate> LiveVersionProvider::snapshotDate(const BrowseBackup
 {
     const std::vector<BackupPoint> points = storedPoints();
     const auto point = std::find_if(points.begin(), points.end(), [&](const BackupPoint& candidate) {
-        return candidate.date && std::abs(*candidate.date - backup.date) < sameBackup;
+        return candidate.date && std::abs(*candidate.date - backup.date) < sameBackupTolerance;
     });
     if (point == points.end() || !point->snapshotDate)
         return std::nullopt;

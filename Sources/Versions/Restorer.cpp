@@ -20,7 +20,7 @@ namespace corvane {
 namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::FileInfo;
-using Kind = RestoreError::Kind;
+using RestoreFailure = RestoreError::Kind;
 
 namespace {
 
@@ -104,22 +104,22 @@ bool Restorer::nameIsTaken(const std::string& name, const std::string& folder)
 void Restorer::checkDestination(const std::string& folder) const
 {
     if (!files::isFolder(folder))
-        throw RestoreError(Kind::destinationMissing);
+        throw RestoreError(RestoreFailure::destinationMissing);
     // The system itself may run from a snapshot, and every folder lies below its "/".
     const std::vector<MountedSnapshot> mounted = reader_->mounter().mountedSnapshots();
     if (std::any_of(mounted.begin(), mounted.end(), [&](const MountedSnapshot& mount) {
             return mount.mountPoint != "/" && paths::isInside(folder, resolvingExistingAncestor(mount.mountPoint));
         }))
-        throw RestoreError(Kind::destinationInsideSnapshot);
+        throw RestoreError(RestoreFailure::destinationInsideSnapshot);
     if (::access(folder.c_str(), W_OK | X_OK) != 0)
-        throw RestoreError(Kind::destinationNotWritable);
+        throw RestoreError(RestoreFailure::destinationNotWritable);
 }
 
 Restorer::Result Restorer::restore(const Request& request, const VersionReader::CancellationTest& isCancelled,
     const std::function<void(const Stage&)>& progress) const
 {
     if (request.source.kind == VersionSource::Kind::unavailable)
-        throw RestoreError(Kind::thinned);
+        throw RestoreError(RestoreFailure::thinned);
     checkName(request.name);
     const std::string folder = resolvingExistingAncestor(request.folder);
     checkDestination(folder);
@@ -148,7 +148,7 @@ Restorer::Result Restorer::copy(const Job& job) const
     if (job.info.kind == FileInfo::Kind::other)
         throw TreeCopier::notFileOrFolder();
     if (job.isStopped())
-        throw RestoreError(Kind::cancelled);
+        throw RestoreError(RestoreFailure::cancelled);
 
     job.progress({.kind = Stage::Kind::measuring});
     const bool isFolder = job.info.kind == FileInfo::Kind::folder;
@@ -165,7 +165,7 @@ Restorer::Result Restorer::copy(const Job& job) const
     const Temporary temporary(job.folder, ledger_);
     copier.copyItem(job.source, temporary.path());
     if (job.isStopped())
-        throw RestoreError(Kind::cancelled);
+        throw RestoreError(RestoreFailure::cancelled);
 
     const platform::Calendar calendar = platform::Calendar::current();
     for (int attempt = 0; attempt <= RestoreNaming::attempts; ++attempt) {

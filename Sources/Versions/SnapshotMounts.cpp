@@ -19,7 +19,7 @@ namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::concat;
 using platform::TextKey;
-using Kind = ReadError::Kind;
+using ReadFailure = ReadError::Kind;
 using Source = VersionSource::Kind;
 
 namespace {
@@ -41,10 +41,10 @@ ReadError lookupError(int number)
 {
     switch (number) {
     case EPERM:
-    case EACCES: return Kind::notPermitted;
+    case EACCES: return ReadFailure::notPermitted;
     case ENOENT:
-    case ENOTDIR: return Kind::fileNotInBackup;
-    case EDEADLK: return Kind::onlyInCloud;
+    case ENOTDIR: return ReadFailure::fileNotInBackup;
+    case EDEADLK: return ReadFailure::onlyInCloud;
     default: return ReadError::failed(platform::errorText(number));
     }
 }
@@ -112,7 +112,7 @@ VersionReader::Mount VersionReader::mountFor(const Access& access, bool holdsTur
     if (devices.empty())
         throw ReadError::destinationNotConnected();
     if (access.isCancelled())
-        throw ReadError(Kind::cancelled);
+        throw ReadError(ReadFailure::cancelled);
     if (isBackup && diskTurns_ && !holdsTurn)
         throw NeedsDiskTurn();
     access.progress(Stage::opening);
@@ -147,7 +147,7 @@ std::vector<std::string> VersionReader::backupDevices(const Access& access)
 std::string VersionReader::routedDevice(const DestinationRoute& route, const std::set<std::string>& ownDevices)
 {
     if (!route.isListed)
-        throw ReadError(Kind::backupNotOnDestination);
+        throw ReadError(ReadFailure::backupNotOnDestination);
     std::optional<std::string> device = services_.destinations->mountedDevice(route.volumeUUIDs);
     if (!device || ownDevices.contains(*device))
         throw ReadError::otherDiskNotConnected(route.name, route.isNetwork);
@@ -161,7 +161,8 @@ VersionReader::Mount VersionReader::mountSnapshot(const VersionSource& source, c
         if (std::optional<Mount> mount = tryMount(source, device, timeout, guard))
             return std::move(*mount);
     }
-    throw ReadError(source.kind == Source::localSnapshot ? Kind::snapshotGone : Kind::backupNotOnDestination);
+    throw ReadError(
+        source.kind == Source::localSnapshot ? ReadFailure::snapshotGone : ReadFailure::backupNotOnDestination);
 }
 
 /// Nothing where the device doesn't have the snapshot.
@@ -191,7 +192,7 @@ std::optional<VersionReader::Mount> VersionReader::tryMount(
             addLeftover(point);
         switch (error.kind()) {
         case SnapshotMountError::Kind::noSuchSnapshot: return std::nullopt;
-        case SnapshotMountError::Kind::notPermitted: throw ReadError(Kind::notPermitted);
+        case SnapshotMountError::Kind::notPermitted: throw ReadError(ReadFailure::notPermitted);
         case SnapshotMountError::Kind::busy:
             if (const auto existing = mountedSnapshot(source))
                 return Mount{existing->mountPoint, false};
@@ -261,7 +262,7 @@ std::string VersionReader::itemURL(
     int error = 0;
     if (!files::info(backup, &error)) {
         if (error == EPERM || error == EACCES)
-            throw ReadError(Kind::notPermitted);
+            throw ReadError(ReadFailure::notPermitted);
         const std::string reason = platform::errorText(error);
         // tr: Reason a version can’t be read: the backup lacks its folder. %1$@ is the folder’s name, %2$@ the system’s
         // reason. Shown after “… can’t be read:” in the window, so it starts lowercase and has no final period.
@@ -292,7 +293,7 @@ VersionReader::Item VersionReader::locateItem(
         // A link in a backup must not lead out of it.
         const std::string folder = resolvedFolder(paths::parent(item));
         if (!paths::isInside(folder, root) || name == "." || name == "..")
-            throw ReadError(Kind::fileNotInBackup);
+            throw ReadError(ReadFailure::fileNotInBackup);
         found.path = paths::append(folder, name);
     }
     int error = 0;

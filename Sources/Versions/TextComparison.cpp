@@ -11,7 +11,7 @@
 namespace corvane {
 namespace {
 
-using Kind = TextComparison::Kind;
+using ComparisonKind = TextComparison::Kind;
 
 bool looksLikeText(const std::string& file)
 {
@@ -41,7 +41,7 @@ std::optional<Text> textOf(const std::string& data)
 /// A file's bytes, or why they can't be compared.
 struct Reading {
     std::string data;
-    std::optional<Kind> problem;
+    std::optional<ComparisonKind> problem;
 };
 
 Reading read(const std::string& file, std::size_t maxBytes)
@@ -49,7 +49,7 @@ Reading read(const std::string& file, std::size_t maxBytes)
     try {
         return {platform::files::read(file, maxBytes), std::nullopt};
     } catch (const platform::SystemError& error) {
-        return {"", error.number() == EFBIG ? Kind::tooLarge : Kind::notText};
+        return {"", error.number() == EFBIG ? ComparisonKind::tooLarge : ComparisonKind::notText};
     }
 }
 
@@ -58,10 +58,10 @@ Reading read(const std::string& file, std::size_t maxBytes)
 TextComparison TextComparison::compare(const std::string& oldFile, const std::string& newFile, const Limits& limits)
 {
     if (!looksLikeText(newFile) && !looksLikeText(oldFile))
-        return {Kind::notText, std::nullopt};
+        return {ComparisonKind::notText, std::nullopt};
     const Reading oldReading = read(oldFile, limits.maxBytes);
     const Reading newReading = read(newFile, limits.maxBytes);
-    for (const Kind problem : {Kind::notText, Kind::tooLarge}) {
+    for (const ComparisonKind problem : {ComparisonKind::notText, ComparisonKind::tooLarge}) {
         if (oldReading.problem == problem || newReading.problem == problem)
             return {problem, std::nullopt};
     }
@@ -71,11 +71,11 @@ TextComparison TextComparison::compare(const std::string& oldFile, const std::st
 TextComparison TextComparison::compareData(const std::string& oldData, const std::string& newData, const Limits& limits)
 {
     if (oldData.size() > limits.maxBytes || newData.size() > limits.maxBytes)
-        return {Kind::tooLarge, std::nullopt};
+        return {ComparisonKind::tooLarge, std::nullopt};
 
     const PropertyListTexts texts = PropertyListTexts::convert(oldData, newData, limits.maxBytes);
     if (texts.outcome == PropertyListTexts::Outcome::tooLarge)
-        return {Kind::tooLarge, std::nullopt};
+        return {ComparisonKind::tooLarge, std::nullopt};
     if (texts.outcome == PropertyListTexts::Outcome::converted) {
         TextComparison comparison = compareData(texts.oldText, texts.newText, limits);
         if (comparison.diff)
@@ -86,14 +86,14 @@ TextComparison TextComparison::compareData(const std::string& oldData, const std
     const std::optional<Text> oldText = textOf(oldData);
     const std::optional<Text> newText = textOf(newData);
     if (!oldText || !newText)
-        return {Kind::notText, std::nullopt};
+        return {ComparisonKind::notText, std::nullopt};
     if (oldText->lines.size() > limits.maxLines || newText->lines.size() > limits.maxLines)
-        return {Kind::tooLarge, std::nullopt};
+        return {ComparisonKind::tooLarge, std::nullopt};
     std::optional<LineDiff> diff = LineDiff::build(oldText->lines, newText->lines, limits.context, limits.maxEdits);
     if (!diff)
-        return {Kind::tooManyChanges, std::nullopt};
+        return {ComparisonKind::tooManyChanges, std::nullopt};
     diff->onlyFinalNewlineDiffers = diff->hunks.empty() && oldText->endsWithNewline != newText->endsWithNewline;
-    return {Kind::diff, std::move(diff)};
+    return {ComparisonKind::diff, std::move(diff)};
 }
 
 } // namespace corvane

@@ -20,7 +20,7 @@ namespace paths = platform::paths;
 using platform::FileInfo;
 using platform::SystemError;
 using platform::TextKey;
-using Kind = RestoreError::Kind;
+using RestoreFailure = RestoreError::Kind;
 
 namespace {
 
@@ -60,7 +60,7 @@ RestoreError TreeCopier::notFileOrFolder()
 void TreeCopier::checkStopped() const
 {
     if (isStopped_())
-        throw RestoreError(Kind::cancelled);
+        throw RestoreError(RestoreFailure::cancelled);
 }
 
 void TreeCopier::copyItem(const std::string& source, const std::string& destination)
@@ -144,7 +144,7 @@ void TreeCopier::copyMarks(const std::string& source, const std::string& destina
 void TreeCopier::failToCreate(int number, const std::string& destination) const
 {
     if (number == EPERM || number == EACCES || number == EROFS)
-        throw RestoreError(Kind::destinationNotWritable);
+        throw RestoreError(RestoreFailure::destinationNotWritable);
     if (number == ENOSPC)
         throw RestoreError::notEnoughSpace(expectedBytes_, std::nullopt);
     // tr: Reason a restore failed: %1$@ is the name of an item that couldn’t be created, %2$@ the system’s reason.
@@ -160,8 +160,8 @@ RestoreError TreeCopier::copyError(int number, const std::string& source) const
     case EACCES:
         if (::access(source.c_str(), R_OK) != 0)
             return ReadError(ReadError::Kind::notPermitted);
-        return Kind::destinationNotWritable;
-    case EROFS: return Kind::destinationNotWritable;
+        return RestoreFailure::destinationNotWritable;
+    case EROFS: return RestoreFailure::destinationNotWritable;
     case ENOSPC:
     case EDQUOT: return RestoreError::notEnoughSpace(expectedBytes_, std::nullopt);
     case EDEADLK:
@@ -189,7 +189,7 @@ std::int64_t TreeCopier::measure(const std::string& folder, const std::function<
 {
     const auto check = [&] {
         if (isStopped())
-            throw RestoreError(Kind::cancelled);
+            throw RestoreError(RestoreFailure::cancelled);
     };
     const std::int64_t size = treeSize(folder, check);
     check();

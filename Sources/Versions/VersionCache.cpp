@@ -26,15 +26,6 @@ constexpr const char* startingPrefix = ".starting-"; // a session that isn't loc
 constexpr const char* lockName = ".session.lock";
 constexpr double youngAge = 60; // seconds
 
-std::vector<std::string> contentsIfReadable(const std::string& folder)
-{
-    try {
-        return files::contents(folder);
-    } catch (const SystemError&) {
-        return {};
-    }
-}
-
 /// A temporary folder may be everybody's: what somebody else put there is not to be trusted, nor a link to elsewhere.
 bool isOwnFolder(const std::string& path)
 {
@@ -159,11 +150,11 @@ bool VersionCache::removeFolder(const std::string& folder, const std::vector<Mou
     if (!mountsUnder(resolved, mounted).empty())
         return false;
     const std::string mountPoints = paths::append(resolved, "mnt");
-    for (const std::string& name : contentsIfReadable(mountPoints)) {
+    for (const std::string& name : files::contentsIfReadable(mountPoints)) {
         if (isSomethingMountedAt(paths::append(mountPoints, name)))
             return false;
     }
-    for (const std::string& name : contentsIfReadable(mountPoints)) {
+    for (const std::string& name : files::contentsIfReadable(mountPoints)) {
         if (::rmdir(paths::append(mountPoints, name).c_str()) != 0)
             return false;
     }
@@ -182,7 +173,7 @@ void VersionCache::removeStaleSessions(SnapshotMounting& mounter, const std::str
     const std::string folder = resolvingExistingAncestor(parent);
     if (!isOwnFolder(folder))
         return;
-    for (const std::string& name : contentsIfReadable(folder)) {
+    for (const std::string& name : files::contentsIfReadable(folder)) {
         const std::string session = paths::append(folder, name);
         if ((!name.starts_with(sessionPrefix) && !name.starts_with(startingPrefix)) || session == own ||
             !isOwnFolder(session))

@@ -11,7 +11,7 @@
 
 namespace corvane {
 
-using Kind = ReadError::Kind;
+using ReadFailure = ReadError::Kind;
 
 namespace {
 
@@ -61,11 +61,11 @@ VersionReader::Guard VersionReader::lockUnlessCancelled(const CancellationTest& 
 {
     while (!lock_.lock(lockInterval)) {
         if (isCancelled())
-            throw ReadError(Kind::cancelled);
+            throw ReadError(ReadFailure::cancelled);
     }
     Guard guard(lock_, std::adopt_lock);
     if (isCancelled())
-        throw ReadError(Kind::cancelled);
+        throw ReadError(ReadFailure::cancelled);
     return guard;
 }
 
@@ -127,12 +127,12 @@ void VersionReader::withBackupItem(const Access& access, bool holdsTurn, const I
         const Item item = locateItem(access.path, mount.point(), access.source);
         body(item.path, item.info, access.isCancelled);
     } catch (const ReadError& error) {
-        if (error.kind() == Kind::fileNotInBackup && !mount.isStillThere())
-            throw ReadError(Kind::snapshotGone);
+        if (error.kind() == ReadFailure::fileNotInBackup && !mount.isStillThere())
+            throw ReadError(ReadFailure::snapshotGone);
         throw;
     }
     if (access.provesAbsence && !mount.isStillThere())
-        throw ReadError(Kind::snapshotGone);
+        throw ReadError(ReadFailure::snapshotGone);
 }
 
 std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std::vector<std::string>& paths,
@@ -154,7 +154,7 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
     Stats stats;
     for (const std::string& path : paths) {
         if (isStopped())
-            throw ReadError(Kind::cancelled);
+            throw ReadError(ReadFailure::cancelled);
         try {
             const Item item = locateItem(path, mount.point(), source);
             FileStat stat;
@@ -165,7 +165,7 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
             stat.isDataless = DatalessFlag::isSet(platform::files::flags(item.path));
             stats[path] = stat;
         } catch (const ReadError& error) {
-            if (error.kind() == Kind::fileNotInBackup)
+            if (error.kind() == ReadFailure::fileNotInBackup)
                 stats[path] = std::nullopt;
         }
     }

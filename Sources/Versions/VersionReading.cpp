@@ -16,7 +16,7 @@ namespace corvane {
 namespace files = platform::files;
 namespace paths = platform::paths;
 using platform::FileInfo;
-using Kind = ReadError::Kind;
+using ReadFailure = ReadError::Kind;
 
 namespace {
 
@@ -66,16 +66,16 @@ std::string VersionReader::read(
 void VersionReader::checkSize(const Item& item, const Request& request, const CancellationTest& isStopped) const
 {
     if (DatalessFlag::isSet(files::flags(item.path)))
-        throw ReadError(Kind::onlyInCloud);
+        throw ReadError(ReadFailure::onlyInCloud);
     std::int64_t size = item.info.size;
     switch (item.info.kind) {
     case FileInfo::Kind::file: break;
     case FileInfo::Kind::folder:
         if (!isPackageExtension(paths::lastComponent(item.path)))
-            throw ReadError(Kind::isFolder);
+            throw ReadError(ReadFailure::isFolder);
         size = treeSize(item.path, [&] {
             if (isStopped())
-                throw ReadError(Kind::cancelled);
+                throw ReadError(ReadFailure::cancelled);
         });
         break;
     case FileInfo::Kind::link:
@@ -98,7 +98,7 @@ std::string VersionReader::copyVersion(
 {
     checkSize(item, request, isStopped);
     if (isStopped())
-        throw ReadError(Kind::cancelled);
+        throw ReadError(ReadFailure::cancelled);
     progress(Stage::copying);
 
     std::string copy = cache_->copyURL(request.path, request.backupKey);
@@ -110,7 +110,7 @@ std::string VersionReader::copyVersion(
         files::move(partial, copy);
     } catch (const ReadError& error) {
         removeQuietly(partial);
-        if (error.kind() != Kind::cancelled || isStopped())
+        if (error.kind() != ReadFailure::cancelled || isStopped())
             throw;
         // tr: Ends “copy failed: …”: copying a version out of the backup took too long.
         throw copyFailed(UILanguage::engineString("timed out"));

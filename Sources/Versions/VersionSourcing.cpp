@@ -1,6 +1,7 @@
 #include "Sources/Versions/VersionSourcing.h"
 
 #include "Sources/Backups/Disks/MountedBackups.h"
+#include "Sources/Base/EpochKey.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +12,6 @@ using platform::Time;
 
 namespace {
 
-constexpr double sameBackup = 2;          // seconds between two dates of one backup
 constexpr double sameSnapshot = 1.5;      // seconds between two dates of one snapshot
 constexpr double oldestSnapshot = 43'200; // seconds from a snapshot to the backup that was made from it
 
@@ -22,7 +22,7 @@ const LocalSnapshot* snapshotOf(
 {
     std::optional<Time> previous;
     for (const Time date : known) {
-        if (date < backup - sameBackup && (!previous || date > *previous))
+        if (date < backup - sameBackupTolerance && (!previous || date > *previous))
             previous = date;
     }
     const Time lower = previous.value_or(backup - oldestSnapshot);
@@ -56,7 +56,7 @@ VersionSource VersionSourcing::source(const BrowseBackup& backup, bool isFolder,
     if (snapshot)
         return VersionSource::localSnapshot(snapshot->name);
     const bool isListed = !listed || std::any_of(listed->begin(), listed->end(),
-                                         [&](Time date) { return isNear(date, backup.date, sameBackup); });
+                                         [&](Time date) { return isNear(date, backup.date, sameBackupTolerance); });
     if (!isListed || backup.isThinned)
         return VersionSource::unavailable(VersionSource::Unavailable::thinned);
     return VersionSource::backup(MountedBackups::folderName(backup.date, calendar));

@@ -10,22 +10,20 @@ namespace corvane {
 
 using platform::counted;
 using platform::Time;
-using Phase = BuildProgress::Phase;
+using BuildPhase = BuildProgress::Phase;
 
 namespace {
-
-std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
 
 BuildProgress indexing(const IndexRunProgress& run)
 {
     const std::int64_t total = run.total.value_or(0);
     if (total <= 0)
         // tr: Window and popover: an index run is in progress, its size not known yet.
-        return {Phase::indexing, engineString("Indexing backups…"), {}, BuildProgress::Bar{}};
+        return {BuildPhase::indexing, engineString("Indexing backups…"), {}, BuildProgress::Bar{}};
     const std::int64_t done = std::min(run.done, total);
     // tr: Window and popover: an index run's progress. The first number is the pairs of backups done, the second all of
     // them.
-    return {Phase::indexing, engineString({"Indexing backups… %lld of %lld", done, total}), {},
+    return {BuildPhase::indexing, engineString({"Indexing backups… %lld of %lld", done, total}), {},
         BuildProgress::Bar{static_cast<double>(done) / static_cast<double>(total)}};
 }
 
@@ -86,7 +84,7 @@ BuildProgress catchingUp(const PipelineStatus& status, const BuildProgress::Phra
     const CatchUp catchUp(status.recorder);
     const auto start = catchUp.isLaunchGap ? std::optional(catchUp.range.lowerExclusive) : std::nullopt;
     const auto since = status.catchUpFrom == start ? status.catchUpFromBackup : std::nullopt;
-    return {Phase::catchingUp, catchUpText(since, fill, phrases),
+    return {BuildPhase::catchingUp, catchUpText(since, fill, phrases),
         BuildProgress::eventCountText(fill.events, phrases.locale), BuildProgress::Bar{catchUp.fraction(fill)}};
 }
 
@@ -180,19 +178,19 @@ BuildProgress deferred(const IndexDeferral& deferral, const BuildProgress::Phras
     case IndexDeferral::Kind::backingOff:
         // tr: Window, building the index: after failed runs, the index waits before it tries again. %@ is a time of
         // day, such as 14:10.
-        return {Phase::waiting,
+        return {BuildPhase::waiting,
             engineString({"Waiting to index: Quillmere tries again around %@.", phrases.time(deferral.until)}), {}, {}};
     case IndexDeferral::Kind::lockFailed:
     case IndexDeferral::Kind::indexUnreadable:
         // tr: Window, building the index: the index waits because its lock can't be taken. %@ is the system's error
         // text (not translated).
-        return {Phase::waiting, engineString({"Waiting to index: %@.", deferral.message}), {}, {}};
-    case IndexDeferral::Kind::blocked: return {Phase::waitingForCatchUp, catchUpWaitText({}), {}, {}};
-    case IndexDeferral::Kind::noFullDiskAccess: return {Phase::needsAccess, accessText(), {}, {}};
-    case IndexDeferral::Kind::backupRunning: return {Phase::waitingForBackup, anyBackupText({}), {}, {}};
+        return {BuildPhase::waiting, engineString({"Waiting to index: %@.", deferral.message}), {}, {}};
+    case IndexDeferral::Kind::blocked: return {BuildPhase::waitingForCatchUp, catchUpWaitText({}), {}, {}};
+    case IndexDeferral::Kind::noFullDiskAccess: return {BuildPhase::needsAccess, accessText(), {}, {}};
+    case IndexDeferral::Kind::backupRunning: return {BuildPhase::waitingForBackup, anyBackupText({}), {}, {}};
     case IndexDeferral::Kind::indexLocked: break;
     }
-    return {Phase::waitingForLock, lockText(), {}, {}};
+    return {BuildPhase::waitingForLock, lockText(), {}, {}};
 }
 
 BuildProgress waiting(const PipelineStatus& status, Time now, const BuildProgress::Phrases& phrases)
@@ -202,11 +200,11 @@ BuildProgress waiting(const PipelineStatus& status, Time now, const BuildProgres
     if (index.waitEndsBy && *index.waitEndsBy > now)
         deadline = phrases.time(*index.waitEndsBy);
     if (index.waitingFor == IndexWait::backup)
-        return {Phase::waitingForBackup, backupText(status, now, deadline, phrases), {}, {}};
+        return {BuildPhase::waitingForBackup, backupText(status, now, deadline, phrases), {}, {}};
     if (index.waitingFor == IndexWait::blocker)
-        return {Phase::waitingForCatchUp, catchUpWaitText(deadline), {}, {}};
+        return {BuildPhase::waitingForCatchUp, catchUpWaitText(deadline), {}, {}};
     if (index.waitingFor == IndexWait::indexLock)
-        return {Phase::waitingForLock, lockText(), {}, {}};
+        return {BuildPhase::waitingForLock, lockText(), {}, {}};
     return deferred(*index.deferred, phrases);
 }
 
@@ -216,8 +214,8 @@ BuildProgress BuildProgress::describe(const std::optional<PipelineStatus>& statu
 {
     if (!status)
         // tr: Window, building the index: what Quillmere does, before its pipeline runs.
-        return {
-            Phase::idle, engineString("Quillmere records changes while it runs and indexes each new backup."), {}, {}};
+        return {BuildPhase::idle, engineString("Quillmere records changes while it runs and indexes each new backup."),
+            {}, {}};
     const IndexRunnerState& index = status->index;
     if (index.running)
         return indexing(*index.running);
@@ -225,11 +223,11 @@ BuildProgress BuildProgress::describe(const std::optional<PipelineStatus>& statu
         return catchingUp(*status, phrases);
     if (index.lastError)
         // tr: Window, building the index: the last index run failed.
-        return {Phase::failed, engineString("The last index run failed."), {}, {}};
+        return {BuildPhase::failed, engineString("The last index run failed."), {}, {}};
     if (!index.fullDiskAccess.value_or(true))
-        return {Phase::needsAccess, accessText(), {}, {}};
+        return {BuildPhase::needsAccess, accessText(), {}, {}};
     if (!index.deferred)
-        return {Phase::idle, idleText(*status, phrases), {}, {}};
+        return {BuildPhase::idle, idleText(*status, phrases), {}, {}};
     return waiting(*status, now, phrases);
 }
 

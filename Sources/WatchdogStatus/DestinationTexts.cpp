@@ -14,7 +14,7 @@ std::string WatchdogStatus::destinationName(const std::optional<std::string>& na
         return platform::capitalized(*name, locale);
     // tr: A backup destination's name when it has none: in its row of the popover, and as the first part of header
     // subtitles.
-    return statusTexts::engineString("The backup disk");
+    return engineString("The backup disk");
 }
 
 namespace statusTexts {

@@ -8,7 +8,6 @@ namespace corvane {
 using platform::concat;
 using platform::counted;
 using platform::TextKey;
-using statusTexts::engineString;
 
 namespace {
 

@@ -10,12 +10,11 @@ namespace corvane {
 using platform::concat;
 using platform::TextKey;
 using platform::Time;
-using statusTexts::engineString;
 using statusTexts::naming;
 
 namespace {
 
-using Action = TrackingStatus::Action;
+using TrackingAction = TrackingStatus::Action;
 using Phase = BackupScannerStatus::Phase;
 using State = ManualScanStatus::State;
 using Failure = ManualScanStatus::Failure;
@@ -154,7 +153,7 @@ private:
     void describeUserScan(TrackingStatus::Row& row) const
     {
         // tr: Button beside Backup Health's Older backups row (also At a Glance): stops the scan.
-        row.action = {Action::Kind::stopOlderBackupsScan, engineString("Stop")};
+        row.action = {TrackingAction::Kind::stopOlderBackupsScan, engineString("Stop")};
         switch (*scan_.manual.state) {
         case State::waitingForIndex:
             row.detail = naming(name_,
@@ -227,10 +226,11 @@ private:
                 TextKey("Quillmere lets go of the backup disk in a moment. What was scanned is kept."));
         } else if (scan_.offersRetry()) {
             // tr: Button beside Backup Health's Older backups row (also At a Glance): the scan failed.
-            row.action = {Action::Kind::startOlderBackupsScan, engineString("Try Again"), scan_.manual.failure->text};
+            row.action = {
+                TrackingAction::Kind::startOlderBackupsScan, engineString("Try Again"), scan_.manual.failure->text};
             row.detail = failureDetail(*scan_.manual.failure);
         } else if (scan_.offersNetworkScan()) {
-            row.action = {Action::Kind::startOlderBackupsScan,
+            row.action = {TrackingAction::Kind::startOlderBackupsScan,
                 scanStarted_
                     // tr: Button beside Backup Health's Older backups row (also At a Glance), after an earlier scan.
                     ? engineString("Continue Scan")

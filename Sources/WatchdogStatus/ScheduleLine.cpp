@@ -4,12 +4,10 @@
 
 namespace corvane {
 
-using statusTexts::engineString;
-
 std::optional<std::string> scheduleLine(const std::optional<TMSchedule>& schedule, const ScheduleWording& wording)
 {
-    constexpr double hour = 3600;
-    constexpr double day = 24 * hour;
+    using platform::durations::day;
+    using platform::durations::hour;
     if (!schedule)
         return std::nullopt;
     if (schedule->automatic == false)

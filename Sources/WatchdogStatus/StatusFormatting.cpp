@@ -17,9 +17,9 @@ using namespace statusTexts;
 
 namespace {
 
-constexpr double minute = 60;
-constexpr double hour = 3600;
-constexpr double day = 86400;
+using platform::durations::day;
+using platform::durations::hour;
+using platform::durations::minute;
 
 } // namespace
 

@@ -16,8 +16,6 @@
 /// What this folder's texts are put together from. Not for others.
 namespace corvane::statusTexts {
 
-inline std::string engineString(const platform::LocalizableText& text) { return UILanguage::engineString(text); }
-
 inline constexpr std::string_view partSeparator = " · ";
 
 /// The first wording with the name in it, or the second where there is no name.

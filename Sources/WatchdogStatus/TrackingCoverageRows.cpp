@@ -9,7 +9,6 @@ namespace corvane {
 
 using platform::counted;
 using platform::Time;
-using statusTexts::engineString;
 using Hole = TrackingStore::Hole;
 using SetRow = TrackingStore::SetRow;
 using SetStatus = ChangeSetRecord::Status;

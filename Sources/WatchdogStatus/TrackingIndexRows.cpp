@@ -8,7 +8,6 @@ namespace corvane {
 using platform::counted;
 using platform::TextKey;
 using platform::Time;
-using statusTexts::engineString;
 using statusTexts::naming;
 
 namespace {

@@ -9,7 +9,6 @@
 namespace corvane {
 
 using platform::Time;
-using statusTexts::engineString;
 
 TrackingStatus::Phrases TrackingStatus::Phrases::standard(
     Time now, const platform::Calendar& calendar, const platform::Locale& locale)

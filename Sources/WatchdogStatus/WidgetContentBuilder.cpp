@@ -10,7 +10,6 @@ namespace corvane {
 
 using platform::counted;
 using platform::Time;
-using statusTexts::engineString;
 
 namespace {
 

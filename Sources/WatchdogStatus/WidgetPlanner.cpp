@@ -13,8 +13,8 @@ using platform::Time;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 24 * hour;
+using platform::durations::day;
+using platform::durations::hour;
 constexpr double staleSpan = 7 * day;
 constexpr double pendingExpiry = 1801; // a count is current for 1,800 seconds
 constexpr double riskExpiry = day;

@@ -8,7 +8,6 @@ namespace corvane {
 using platform::concat;
 using platform::counted;
 using platform::Time;
-using statusTexts::engineString;
 
 namespace {
 

@@ -8,12 +8,12 @@
 namespace platform::ui {
 namespace {
 
-struct RowValues {
+struct GridRowValues {
     Elements cells;
 };
 
 /// Only holds its cells: the grid around it measures and places them.
-class GridRowNode final : public NodeWith<GridRowNode, ContainerNode, RowValues> {
+class GridRowNode final : public NodeWith<GridRowNode, ContainerNode, GridRowValues> {
 public:
     using ContainerNode::members;
 

@@ -4,10 +4,10 @@
 #include "Platform/Events/HistoryReader.h"
 #include "Platform/Events/ServiceConnection.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Foundation/Time.h"
+#include "Platform/Machine/fseventsd/ServiceLog.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,8 +16,6 @@
 namespace platform::fseventsd {
 
 namespace {
-
-const Log log("fseventsd");
 
 constexpr std::int64_t defaultEvents = 10'000'000; // about half a gigabyte
 constexpr std::int64_t longestPurge = 50'000;      // events; a longer deletion would keep new ones waiting

@@ -1,10 +1,10 @@
 #include "Platform/Machine/fseventsd/Recorder.h"
 
 #include "Platform/Events/EventStream.h"
-#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/SystemError.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/fseventsd/ServiceLog.h"
 
 #include <cerrno>
 #include <dirent.h>
@@ -19,9 +19,7 @@ namespace {
 using namespace events;
 using Clock = std::chrono::steady_clock;
 
-const Log log("fseventsd");
-
-constexpr auto retryTime = std::chrono::seconds(60);
+constexpr auto watchRetryTime = std::chrono::seconds(60);
 constexpr std::size_t mostWritten = 100'000;
 
 std::int64_t nanosecondsNow() { return static_cast<std::int64_t>(Time::now().seconds * 1e9); }
@@ -144,7 +142,7 @@ bool Recorder::watch(int descriptor, std::uint64_t id, Folder& folder)
     }
     if (unwatched_.empty()) {
         log.error("the system's limit of watched folders is reached (fs.fanotify.max_user_marks)");
-        nextRetry_ = Clock::now() + retryTime;
+        nextRetry_ = Clock::now() + watchRetryTime;
         addLoss();
     }
     unwatched_.insert(id);
@@ -229,7 +227,7 @@ void Recorder::retryUnwatched()
 {
     if (unwatched_.empty() || Clock::now() < nextRetry_)
         return;
-    nextRetry_ = Clock::now() + retryTime;
+    nextRetry_ = Clock::now() + watchRetryTime;
     for (const std::uint64_t id : std::vector(unwatched_.begin(), unwatched_.end())) {
         if (const Folder* folder = tree_.find(id))
             look({id, folder->parent, folder->name}, false);

@@ -1,7 +1,7 @@
 #include "Platform/Machine/fseventsd/Service.h"
 
-#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/fseventsd/ServiceLog.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -13,8 +13,6 @@ namespace {
 
 using events::Question;
 using events::Reply;
-
-const Log log("fseventsd");
 
 constexpr auto gatherTime = std::chrono::milliseconds(100); // in which changes of one item join
 constexpr auto retryTime = std::chrono::seconds(1);

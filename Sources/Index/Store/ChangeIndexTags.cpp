@@ -18,13 +18,6 @@ namespace {
 /// Seconds after which missing tag tables are looked for again.
 constexpr double lookupInterval = 60;
 
-/// The time that a destination's own list gives a backup may differ a little from the one that the index took.
-bool isSameBackup(std::int64_t a, std::int64_t b)
-{
-    const auto distance = static_cast<std::uint64_t>(std::max(a, b)) - static_cast<std::uint64_t>(std::min(a, b));
-    return distance < 3;
-}
-
 /// The first destination whose list has the backup.
 const Destination* holder(const std::vector<Destination>& destinations, std::int64_t key)
 {

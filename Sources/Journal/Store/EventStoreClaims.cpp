@@ -11,7 +11,7 @@ using platform::Query;
 
 namespace {
 
-std::optional<std::uint64_t> idAt(const Query& row, int column)
+std::optional<std::uint64_t> claimedIDAt(const Query& row, int column)
 {
     return row.isNull(column) ? std::nullopt : std::optional(static_cast<std::uint64_t>(row.integer(column)));
 }
@@ -67,7 +67,7 @@ SELECT min(lo), max(hi) FROM (
     SELECT from_id AS lo, to_id AS hi FROM coverage WHERE store_uuid = ?1
     UNION ALL SELECT from_id, coalesce(to_id, from_id + 1) FROM holes WHERE store_uuid = ?1))");
     row.with(uuid).step();
-    return {idAt(row, 0), idAt(row, 1)};
+    return {claimedIDAt(row, 0), claimedIDAt(row, 1)};
 }
 
 std::uint64_t EventStoreClaims::claimedHead(const std::string& uuid) const
@@ -122,8 +122,8 @@ std::optional<EventStoreClaims::Events> EventStoreClaims::eventsAbove(std::uint6
     Query row = database_.query("SELECT (SELECT min(event_id) FROM events WHERE event_id > ?1),"
                                 " (SELECT max(event_id) FROM events WHERE event_id > ?1)"); // each a single seek
     row.with(storedBound(id)).step();
-    const auto lowest = idAt(row, 0);
-    return lowest ? std::optional(Events{*lowest, *idAt(row, 1)}) : std::nullopt;
+    const auto lowest = claimedIDAt(row, 0);
+    return lowest ? std::optional(Events{*lowest, *claimedIDAt(row, 1)}) : std::nullopt;
 }
 
 std::optional<EventRange> EventStoreClaims::retiredSpan(

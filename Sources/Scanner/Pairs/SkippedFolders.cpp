@@ -12,12 +12,12 @@ using platform::Private;
 
 namespace {
 
-constexpr std::size_t shownExamples = 3;
+constexpr std::size_t shownMismatches = 3;
 
 LogText examples(const SkippedFolderCheck& check)
 {
     LogText text;
-    for (std::size_t index = 0; index < std::min(check.mismatches.size(), shownExamples); ++index) {
+    for (std::size_t index = 0; index < std::min(check.mismatches.size(), shownMismatches); ++index) {
         const SkippedFolderCheck::Mismatch& mismatch = check.mismatches[index];
         text = {text, index == 0 ? "" : "; ", Private{mismatch.path}, ": ", mismatch.category, " ", mismatch.detail};
     }

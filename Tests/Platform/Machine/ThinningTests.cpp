@@ -10,8 +10,8 @@ using namespace platform::timemachine;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 24 * hour;
+using platform::durations::day;
+using platform::durations::hour;
 
 /// What is left after `days` days of hourly backups, each followed by a thinning.
 std::vector<Time> thinnedHourly(Time begin, int days)

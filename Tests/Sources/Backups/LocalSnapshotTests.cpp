@@ -14,7 +14,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr double hour = 3600;
+using platform::durations::hour;
 constexpr Time asUTC{1709648102}; // 2024-03-05 14:15:02
 const std::string name = "com.apple.TimeMachine.2024-03-05-141502.local";
 

@@ -14,7 +14,7 @@ using Presence = FileHistory::Presence::Kind;
 
 namespace {
 
-constexpr double day = 86'400;
+using platform::durations::day;
 const Time now{1'700'000'000};
 
 /// The backup that was made so many days ago, at noon.

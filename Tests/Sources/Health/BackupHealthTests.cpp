@@ -12,9 +12,9 @@ using platform::Time;
 namespace {
 
 constexpr Time now{1'700'000'000};
-constexpr double minute = 60;
-constexpr double hour = 3600;
-constexpr double day = 86400;
+using platform::durations::day;
+using platform::durations::hour;
+using platform::durations::minute;
 
 std::vector<Time> ago(const std::vector<double>& ages)
 {

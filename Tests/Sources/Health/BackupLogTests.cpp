@@ -16,8 +16,8 @@ using Access = BackupLog::Stored::Access;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 86400;
+using platform::durations::day;
+using platform::durations::hour;
 
 const Calendar calendar("Europe/Berlin");
 const Time noon = *calendar.date({2024, 3, 20, 12, 0, 0});

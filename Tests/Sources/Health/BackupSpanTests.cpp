@@ -18,9 +18,9 @@ using Move = BackupSpan::Move;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 86400;
-constexpr double week = 7 * day;
+using platform::durations::day;
+using platform::durations::hour;
+using platform::durations::week;
 constexpr Time start{1'700'000'000};
 
 TMDestination withBackups(std::vector<Time> dates, const std::string& id = "A")

@@ -16,9 +16,9 @@ using Kind = Fate::Kind;
 
 namespace {
 
-constexpr double hour = 3600;
-constexpr double day = 86400;
-constexpr double week = 7 * day;
+using platform::durations::day;
+using platform::durations::hour;
+using platform::durations::week;
 
 const Calendar utc("UTC");
 

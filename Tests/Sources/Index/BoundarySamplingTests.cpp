@@ -206,7 +206,7 @@ TEST(BoundaryEstimator, TakesTheNearestSamplesOfTheEventStore)
 
 TEST(BoundaryEstimator, FindsWhenTheSnapshotWasTaken)
 {
-    constexpr double minute = 60;
+    using platform::durations::minute;
     const std::vector<Time> dates{start, start + 30 * minute};
     const auto candidates = [&](double backup, std::optional<double> previous) {
         return BoundaryEstimator::candidateDates(

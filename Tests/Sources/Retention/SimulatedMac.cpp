@@ -14,8 +14,8 @@ using platform::concat;
 
 namespace {
 
-constexpr double hour = 3'600;
-constexpr double day = 24 * hour;
+using platform::durations::day;
+using platform::durations::hour;
 
 struct Catalog : BackupCatalog {
     std::vector<BackupPoint> points;

@@ -12,7 +12,7 @@ using Role = RestoreChoice::Role;
 
 namespace {
 
-constexpr double day = 86'400;
+using platform::durations::day;
 
 BrowseBackup backupAt(std::int64_t key, bool isThinned = false)
 {

@@ -18,7 +18,7 @@ using HoleKind = TrackingStore::HoleKind;
 namespace {
 
 constexpr Time now{1'000'000'000};
-constexpr double day = 86400;
+using platform::durations::day;
 
 /// Writes times as seconds before `now`.
 TrackingStatus::Phrases phrases()

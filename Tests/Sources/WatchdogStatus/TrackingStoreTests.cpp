@@ -22,7 +22,7 @@ using Status = ChangeSetRecord::Status;
 namespace {
 
 constexpr Time now{1'000'000'000};
-constexpr double day = 86400;
+using platform::durations::day;
 
 /// A store file as the engine makes it, filled by hand.
 struct TrackingStoreTest : testing::Test {

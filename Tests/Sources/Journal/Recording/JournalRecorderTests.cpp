@@ -25,7 +25,7 @@ using testing::Not;
 using testing::StartsWith;
 using Kind = FSEventRecorder::Notice::Kind;
 
-constexpr double minute = 60; // seconds
+using platform::durations::minute;
 
 /// A journal and an event service that outlive the recorders which work on them.
 class JournalRecorderTest : public testing::Test {
