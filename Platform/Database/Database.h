@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Foundation/TextHash.h"
 #include "Platform/Foundation/Time.h"
 
 #include <cstdint>
@@ -169,10 +170,6 @@ public:
 private:
     friend class Query;
     friend class Transaction;
-    struct TextHash {
-        using is_transparent = void;
-        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-    };
 
     sqlite3_stmt* prepare(std::string_view sql) const;
     void giveBack(std::string_view sql, sqlite3_stmt* statement) noexcept;

@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-std::vector<EventRange> unitedRanges(std::vector<EventRange> ranges, const std::vector<EventRange>& others)
+std::vector<EventRange> coalesceRanges(std::vector<EventRange> ranges, const std::vector<EventRange>& others)
 {
     ranges.insert(ranges.end(), others.begin(), others.end());
     std::ranges::sort(ranges, {}, &EventRange::lowerExclusive);

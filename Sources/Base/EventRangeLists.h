@@ -6,8 +6,9 @@
 
 namespace corvane {
 
-/// All that either list covers, in order. Ranges that overlap or touch become one.
-std::vector<EventRange> unitedRanges(std::vector<EventRange> ranges, const std::vector<EventRange>& others);
+/// All that either list covers, in order. Ranges that overlap or touch become one. Unlike `uniteRanges`
+/// (EventRangeSets.h), this keeps empty ranges.
+std::vector<EventRange> coalesceRanges(std::vector<EventRange> ranges, const std::vector<EventRange>& others);
 
 /// What both lists cover. Each is in order, its ranges apart.
 std::vector<EventRange> sharedRanges(const std::vector<EventRange>& ranges, const std::vector<EventRange>& others);

@@ -9,7 +9,7 @@ namespace corvane {
 std::vector<EventRange> normalizeRanges(std::vector<EventRange> ranges)
 {
     std::erase_if(ranges, [](const EventRange& range) { return range.isEmpty(); });
-    return unitedRanges(std::move(ranges), {});
+    return coalesceRanges(std::move(ranges), {});
 }
 
 std::vector<EventRange> uniteRanges(std::vector<EventRange> a, const std::vector<EventRange>& b)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Foundation/TextHash.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -54,11 +56,6 @@ public:
     class Texts;
 
 private:
-    struct TextHash {
-        using is_transparent = void;
-        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-    };
-
     template <class Child>
     std::optional<ID> resolve(std::string_view path, Child child);
     std::optional<ID> childID(ID parent, std::string_view name);
@@ -72,7 +69,7 @@ private:
     const std::string findSQL_;
     const std::string insertSQL_;
     const std::string entrySQL_;
-    std::unordered_map<std::string, ID, TextHash, std::equal_to<>> folders_;
+    std::unordered_map<std::string, ID, platform::TextHash, std::equal_to<>> folders_;
     std::optional<std::string> generation_;
 };
 

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/NameOrder.h"
+#include "Sources/Base/ParentPaths.h"
 #include "Sources/Browse/FolderChains.h"
 
 #include <algorithm>
@@ -66,7 +67,7 @@ std::vector<Placing> placings(const ChangePointers& changes, const FolderNames& 
             base = *folder;
         else if (change->path != home && isInside(change->path, home))
             base = home;
-        const std::string_view last = change->isFolder ? change->path : parentFolder(change->path);
+        const std::string_view last = change->isFolder ? change->path : parentOrRoot(change->path);
         placings.push_back({foldersBelow(base, last), {}});
         for (const std::string_view around : placings.back().chain)
             ++counts[around];
@@ -141,7 +142,7 @@ std::vector<ChangeListRow> packageTree(const ChangePointers& changes, const std:
     if (contents.empty())
         return rows;
     for (const BrowseChange* change : changes) {
-        for (std::string_view path = change->path; path != "/"; path = parentFolder(path)) {
+        for (std::string_view path = change->path; path != "/"; path = parentOrRoot(path)) {
             if (const auto found = contents.find(path); found != contents.end())
                 found->second.push_back(change);
         }
@@ -228,7 +229,7 @@ std::vector<ChangeListRow> arrange(const std::vector<BrowseChange>& changes, std
         if (const std::string_view package = openPackage(change, open); !package.empty())
             inPackage[package].push_back(&change);
         else
-            inFolder[parentFolder(change.path)].push_back(&change);
+            inFolder[parentOrRoot(change.path)].push_back(&change);
     }
     std::vector<ChangeListRow> rows;
     for (const BrowseChange& change : changes) {
@@ -238,7 +239,7 @@ std::vector<ChangeListRow> arrange(const std::vector<BrowseChange>& changes, std
                 rows.push_back(packageRow(package, inside));
             continue;
         }
-        const std::string_view folder = parentFolder(change.path);
+        const std::string_view folder = parentOrRoot(change.path);
         const ChangePointers& beside = inFolder[folder];
         if (static_cast<std::int64_t>(beside.size()) < parentFolderMinimum)
             rows.emplace_back(change);

@@ -6,12 +6,6 @@
 
 namespace corvane {
 
-std::string_view parentFolder(std::string_view path)
-{
-    const std::size_t slash = path.rfind('/');
-    return slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
-}
-
 std::vector<std::string_view> foldersBelow(std::string_view base, std::string_view last)
 {
     std::vector<std::string_view> folders;

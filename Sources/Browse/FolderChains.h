@@ -7,9 +7,6 @@ namespace corvane {
 
 // Folders named by parts of a path: they live as long as its text.
 
-/// "/" for what lies at the top.
-std::string_view parentFolder(std::string_view path);
-
 /// The folders below `base` down to `last`, which is among them; none where `last` does not lie below `base`.
 std::vector<std::string_view> foldersBelow(std::string_view base, std::string_view last);
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Paths.h"
 #include "Sources/Base/JournalPath.h"
+#include "Sources/Base/ParentPaths.h"
 #include "Sources/Base/PathTree.h"
 
 #include <algorithm>
@@ -190,7 +191,7 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
         path.evidence = evidenceOf(path);
         if (containsAny(path.kinds, Kind::mustScan))
             unknownTrees.insert(path.path);
-        const std::string_view folder = folderAbove(path.path);
+        const std::string_view folder = parentOrEmpty(path.path);
         if (!folder.empty() && !touched.contains(folder) && JournalPath::isDescendant(folder, window.scope))
             touched.emplace(folder);
         if (path.isDirectory())

@@ -1,5 +1,7 @@
 #include "Sources/Indexer/EventTimeline.h"
 
+#include "Sources/Base/ParentPaths.h"
+
 #include <algorithm>
 
 namespace corvane {
@@ -62,7 +64,7 @@ EventTimeline::PathID EventTimeline::number(std::string_view path)
         return sorted_.back().path;
     if (const auto known = numbers_.find(path); known != numbers_.end())
         return known->second;
-    const std::string_view above = folderAbove(path);
+    const std::string_view above = parentOrEmpty(path);
     const PathID folder = above.empty() ? none : number(above);
     const auto id = static_cast<PathID>(paths_.size());
     const auto added = numbers_.emplace(path, id).first;
@@ -129,7 +131,7 @@ const EventTimeline::Path* EventTimeline::nearestFolder(std::string_view path) c
 {
     if (const Path* found = find(path))
         return found->folder == none ? nullptr : &paths_[found->folder];
-    for (path = folderAbove(path); !path.empty(); path = folderAbove(path)) {
+    for (path = parentOrEmpty(path); !path.empty(); path = parentOrEmpty(path)) {
         if (const Path* found = find(path))
             return found;
     }

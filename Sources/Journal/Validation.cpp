@@ -1,6 +1,7 @@
 #include "Sources/Journal/Validation.h"
 
 #include "Sources/Base/JournalPath.h"
+#include "Sources/Base/ParentPaths.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -14,12 +15,6 @@ using Change = CompareEntry::Change;
 namespace {
 
 constexpr Kind structural = Kind::created | Kind::removed | Kind::renamed | Kind::mustScan;
-
-std::optional<std::string> parentOf(const std::string& path)
-{
-    std::vector<std::string> ancestors = JournalPath::ancestors(path);
-    return ancestors.empty() ? std::nullopt : std::optional(std::move(ancestors.front()));
-}
 
 std::optional<double> share(std::int64_t part, std::int64_t whole)
 {
@@ -42,7 +37,7 @@ public:
             kinds_[event.path] |= event.kind;
         for (const auto& [path, kind] : kinds_) {
             const bool isFolder = containsAny(kind, Kind::directory);
-            if (const std::optional<std::string> parent = parentOf(path))
+            if (const std::optional<std::string> parent = parentUnlessRoot(path))
                 touchedFolders_.insert(*parent);
             if (isFolder)
                 touchedFolders_.insert(path);
@@ -159,7 +154,7 @@ private:
             return CompareOnly::excluded;
         if (facts_.touchedInAdjacentInterval(path))
             return CompareOnly::boundary;
-        const std::optional<std::string> parent = parentOf(path);
+        const std::optional<std::string> parent = parentUnlessRoot(path);
         return parent && journal_.isTouchedFolder(*parent) ? CompareOnly::parentTouched : CompareOnly::missed;
     }
 

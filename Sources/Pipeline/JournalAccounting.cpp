@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Base/EpochKey.h"
 #include "Sources/Index/SetNotes.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalStore.h"
 
 #include <algorithm>
@@ -49,7 +50,7 @@ JournalAccounting::JournalAccounting(
 
 void JournalAccounting::run()
 {
-    storeUUID_ = JournalStore::metaValue(inputs_.journal.lock(), "fsevents_store_uuid");
+    storeUUID_ = JournalStore::metaValue(inputs_.journal.lock(), JournalMeta::storeUUIDKey);
     const std::optional<std::uint64_t> newest = inputs_.journal.newestEventID();
     if (!storeUUID_ || !newest)
         return;

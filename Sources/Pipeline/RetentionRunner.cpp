@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Sources/Base/LogSeconds.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 
 #include <exception>
 #include <mutex>
@@ -66,7 +67,7 @@ std::optional<Report> RetentionRunner::run()
 
 bool RetentionRunner::isOfLiveStore(Time now)
 {
-    const std::optional<std::string> stored = services_.journal->metaValue("fsevents_store_uuid");
+    const std::optional<std::string> stored = services_.journal->metaValue(JournalMeta::storeUUIDKey);
     const std::optional<std::string> live = services_.source->storeUUID();
     if (stored && stored == live)
         return true;

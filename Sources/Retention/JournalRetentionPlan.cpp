@@ -317,7 +317,7 @@ JournalRetention::Explanation JournalRetention::plan(const SetsByScope& sets, co
         std::vector<EventRange>& runRanges = explanation.givenUpRuns[scope];
         for (const GivenUpRun& run : runs)
             runRanges.push_back(run.range);
-        ranges = unitedRanges(std::move(ranges), runRanges);
+        ranges = coalesceRanges(std::move(ranges), runRanges);
         plan.notes.push_back(scopeNote(scope, verdicts, runs.size(), ranges.size(), rules));
         allowed = allowed ? sharedRanges(*allowed, ranges) : std::move(ranges);
 
@@ -329,7 +329,7 @@ JournalRetention::Explanation JournalRetention::plan(const SetsByScope& sets, co
     plan.notes.push_back(explanation.below->note);
     plan.ranges = std::move(*allowed);
     if (explanation.below->range)
-        plan.ranges = unitedRanges(std::move(plan.ranges), {*explanation.below->range});
+        plan.ranges = coalesceRanges(std::move(plan.ranges), {*explanation.below->range});
 
     for (const ChangeSetRecord& set : all) {
         if (set.boundary == Boundary::estimated && set.id.value_or(0) > 0 && set.lowerID && set.upperID &&

@@ -20,14 +20,13 @@ namespace {
 using Report = JournalRetention::Report;
 using Work = JournalRetention::Work;
 
-constexpr std::string_view lastPruneKey = "last_prune_at";
 constexpr double staleAfter = 30 * 86'400;
 
 // What decides about deletions is read in the forms that fail.
 
 std::optional<std::string> currentEventStore(JournalStore& journal)
 {
-    return JournalStore::metaValue(journal.lock(), "fsevents_store_uuid");
+    return JournalStore::metaValue(journal.lock(), JournalMeta::storeUUIDKey);
 }
 
 std::int64_t countCoverageRows(JournalStore& journal, const std::vector<EventRange>& ranges)
@@ -111,7 +110,7 @@ void carryOut(Report& report, JournalStore& journal, ChangeIndexStore& index,
     report.vacuumedBytes = journal.incrementalVacuum({work.vacuumStep, std::min(work.pause, 0.05)});
 
     // The last step that can fail: a pass that broke off is due again.
-    journal.setMetaValue(lastPruneKey, concat(static_cast<std::int64_t>(now.seconds)));
+    journal.setMetaValue(JournalMeta::lastPruneKey, concat(static_cast<std::int64_t>(now.seconds)));
     if (hasDeleted || report.vacuumedBytes > 0)
         journal.checkpoint();
 }
@@ -143,7 +142,7 @@ bool JournalRetention::isDue(JournalStore& journal, Time now, const LiveHead& li
     } catch (const JournalStore::StoreError&) {
         // The time decides.
     }
-    const auto last = JournalMeta::number(journal.metaValue(lastPruneKey));
+    const auto last = JournalMeta::number(journal.metaValue(JournalMeta::lastPruneKey));
     if (!last)
         return true;
     const double age = now.seconds - static_cast<double>(*last);

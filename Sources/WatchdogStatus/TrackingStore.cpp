@@ -75,7 +75,7 @@ public:
     {
         readMeta();
         TrackingStore store;
-        store.leftovers = BackupLeftovers::decodeResults(meta("backup_leftovers"));
+        store.leftovers = BackupLeftovers::decodeResults(meta(BackupLeftovers::metaKey));
         store.sets = sets();
         store.oldestMoves = oldestMoves();
         store.holes = lostEvents();
@@ -98,7 +98,7 @@ private:
             if (!rows->isNull(0) && !rows->isNull(1))
                 meta_[rows->string(0)] = rows->string(1);
         }
-        storeUUID_ = meta("fsevents_store_uuid");
+        storeUUID_ = meta(JournalMeta::storeUUIDKey);
     }
 
     std::optional<std::string> meta(const std::string& key) const
@@ -172,11 +172,11 @@ private:
         return JournalMeta::payload(meta(key), storeUUID_.value_or(""));
     }
 
-    std::vector<EventRange> gaps() const { return JournalMeta::ranges(payload("recorder_gaps").value_or("")); }
+    std::vector<EventRange> gaps() const { return JournalMeta::ranges(payload(JournalMeta::gapsKey).value_or("")); }
 
     bool isGivenUp(const EventRange& gap) const
     {
-        const GapList::StuckCounts counts = GapList::stuckCounts(payload("recorder_stuck_gaps").value_or(""));
+        const GapList::StuckCounts counts = GapList::stuckCounts(payload(JournalMeta::stuckGapsKey).value_or(""));
         const auto count = counts.find(gap.lowerExclusive);
         return (count == counts.end() ? 0 : count->second) >= maxGapAttempts_;
     }

@@ -1,6 +1,7 @@
 #include "Sources/Browse/Glance/GlanceFolders.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/ParentPaths.h"
 #include "Sources/Browse/FolderChains.h"
 
 #include <algorithm>
@@ -53,7 +54,7 @@ std::string GlanceFolders::root(std::string_view path) const
 
 std::vector<std::string_view> GlanceFolders::chain(std::string_view path) const
 {
-    return foldersBelow(root(path), parentFolder(path));
+    return foldersBelow(root(path), parentOrRoot(path));
 }
 
 bool GlanceFolders::isProject(std::string_view folder)

@@ -1,6 +1,7 @@
 #include "Sources/Browse/Visibility/FinderVisibility.h"
 
 #include "Sources/Base/FileExtension.h"
+#include "Sources/Base/ParentPaths.h"
 
 #include <algorithm>
 #include <string_view>
@@ -9,12 +10,6 @@
 
 namespace corvane {
 namespace {
-
-std::string parentOf(const std::string& path)
-{
-    const std::size_t slash = path.rfind('/');
-    return slash == 0 ? "/" : path.substr(0, slash);
-}
 
 std::string_view nameOf(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
@@ -42,7 +37,7 @@ Placement FinderVisibility::placement(const std::string& path, bool isFolder)
 {
     if (isStop(path) || path.find('/') == path.npos)
         return {};
-    const Facts around = facts(isFolder ? path : parentOf(path));
+    const Facts around = facts(isFolder ? path : std::string(parentOrRoot(path)));
     if (isFolder || around.package || around.hidden)
         return {around.hidden, around.package, {}};
     if (nameOf(path).starts_with('.'))
@@ -64,7 +59,7 @@ FinderVisibility::Facts FinderVisibility::facts(const std::string& folder)
     {
         const std::lock_guard guard(lock_);
         epoch = epoch_;
-        for (std::string path = folder;; path = parentOf(path)) {
+        for (std::string path = folder;; path = std::string(parentOrRoot(path))) {
             if (isStop(path)) {
                 facts.isOnDisk = true;
                 break;

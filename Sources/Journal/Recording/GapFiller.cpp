@@ -1,10 +1,10 @@
 #include "Sources/Journal/Recording/GapFiller.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/LogSeconds.h"
 #include "Sources/Journal/Store/JournalMeta.h"
 
 #include <algorithm>
-#include <charconv>
 #include <exception>
 #include <stdexcept>
 #include <string_view>
@@ -21,9 +21,7 @@ constexpr double historyTimeout = 30; // seconds that the history has to tell it
 
 std::string timeText(double seconds, const GapFillReport& report)
 {
-    char digits[32];
-    const char* end = std::to_chars(digits, std::end(digits), seconds, std::chars_format::fixed, 1).ptr;
-    const std::string time = concat(std::string_view(digits, end), " s");
+    const std::string time = logSeconds(seconds);
     if (report.drops == 0)
         return time;
     return concat(time, "; ", report.drops, " drop(s) during the replay, the lowest at ", report.lowestDrop.value_or(0),
@@ -48,8 +46,8 @@ std::vector<EventRange> GapFiller::load(const std::optional<std::string>& storeU
         const std::optional<std::string> value = JournalStore::metaValue(context_->store->lock(), key);
         return JournalMeta::payload(value, storeUUID.value_or("")).value_or("");
     };
-    const std::vector<EventRange> gaps = JournalMeta::ranges(saved("recorder_gaps"));
-    GapList::StuckCounts stuck = GapList::stuckCounts(saved("recorder_stuck_gaps"));
+    const std::vector<EventRange> gaps = JournalMeta::ranges(saved(JournalMeta::gapsKey));
+    GapList::StuckCounts stuck = GapList::stuckCounts(saved(JournalMeta::stuckGapsKey));
     const std::lock_guard guard(lock_);
     storeUUID_ = storeUUID;
     gaps_.setStuckCounts(std::move(stuck));
@@ -134,9 +132,9 @@ bool GapFiller::save()
         {
             const JournalStore::Guard journal = context_->store->lock();
             platform::Transaction transaction(journal.database());
-            JournalStore::setMetaValue(journal, "recorder_gaps", gaps);
-            if (!stuck.empty() || JournalStore::metaValue(journal, "recorder_stuck_gaps"))
-                JournalStore::setMetaValue(journal, "recorder_stuck_gaps", prefix + stuck);
+            JournalStore::setMetaValue(journal, JournalMeta::gapsKey, gaps);
+            if (!stuck.empty() || JournalStore::metaValue(journal, JournalMeta::stuckGapsKey))
+                JournalStore::setMetaValue(journal, JournalMeta::stuckGapsKey, prefix + stuck);
             transaction.commit();
         }
         guard.lock();

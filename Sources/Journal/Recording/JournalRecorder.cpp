@@ -23,7 +23,6 @@ namespace {
 constexpr double segmentCloseTimeout = 15; // seconds
 constexpr double shareForStream = 0.9;     // of the time for a stop; the rest is for what has to be written
 /// The setting that names the start of a segment that is not closed yet.
-constexpr const char* openSegmentKey = "recorder_open_segment";
 
 /// 0 where it can't be read: then all that was ever pruned stays unclaimed.
 std::int64_t pruneGeneration(JournalStore& store)
@@ -159,9 +158,9 @@ JournalRecorder::LastRun JournalRecorder::readLastRun()
 {
     LastRun last{.gaps = gaps_->load(storeUUID_)};
     const JournalStore::Guard journal = context_->store->lock();
-    last.storeUUID = JournalStore::metaValue(journal, "fsevents_store_uuid");
+    last.storeUUID = JournalStore::metaValue(journal, JournalMeta::storeUUIDKey);
     last.openSegment = JournalMeta::eventID(
-        JournalMeta::payload(JournalStore::metaValue(journal, openSegmentKey), storeUUID_.value_or("")));
+        JournalMeta::payload(JournalStore::metaValue(journal, JournalMeta::openSegmentKey), storeUUID_.value_or("")));
     return last;
 }
 
@@ -253,7 +252,7 @@ void JournalRecorder::openSegment(std::uint64_t start)
 
 void JournalRecorder::writeMarker(const std::string& value)
 {
-    context_->write([&] { context_->store->setMetaValue(openSegmentKey, value); }, "recording state: ");
+    context_->write([&] { context_->store->setMetaValue(JournalMeta::openSegmentKey, value); }, "recording state: ");
 }
 
 void JournalRecorder::noteStreamFailure(const std::string& error)

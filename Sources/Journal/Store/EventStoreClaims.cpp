@@ -1,6 +1,7 @@
 #include "Sources/Journal/Store/EventStoreClaims.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 
 #include <algorithm>
 
@@ -20,12 +21,12 @@ std::optional<std::uint64_t> claimedIDAt(const Query& row, int column)
 
 std::vector<std::string> EventStoreClaims::retiredStoreList() const
 {
-    return JournalMeta::list(JournalStore::metaValue(guard_, "retired_fsevents_stores").value_or(""));
+    return JournalMeta::list(JournalStore::metaValue(guard_, JournalMeta::retiredStoresKey).value_or(""));
 }
 
 JournalMeta::Spans EventStoreClaims::retiredStoreSpans() const
 {
-    return JournalMeta::spans(JournalStore::metaValue(guard_, "retired_store_spans").value_or(""));
+    return JournalMeta::spans(JournalStore::metaValue(guard_, JournalMeta::retiredSpansKey).value_or(""));
 }
 
 void EventStoreClaims::writeRetiredStores(const std::vector<std::string>& list, const JournalMeta::Spans& spans) const
@@ -34,8 +35,8 @@ void EventStoreClaims::writeRetiredStores(const std::vector<std::string>& list, 
         if (JournalStore::metaValue(guard_, key).value_or("") != value)
             JournalStore::setMetaValue(guard_, key, value);
     };
-    write("retired_fsevents_stores", platform::join(list, ","));
-    write("retired_store_spans", JournalMeta::text(spans));
+    write(JournalMeta::retiredStoresKey, platform::join(list, ","));
+    write(JournalMeta::retiredSpansKey, JournalMeta::text(spans));
 }
 
 std::vector<std::string> EventStoreClaims::otherStores(const std::string& uuid) const
@@ -73,7 +74,7 @@ SELECT min(lo), max(hi) FROM (
 std::uint64_t EventStoreClaims::claimedHead(const std::string& uuid) const
 {
     std::uint64_t head = storeSpan(uuid).highest.value_or(0);
-    for (const char* key : {"recorder_open_segment", "recorder_gaps"}) {
+    for (const char* key : {JournalMeta::openSegmentKey, JournalMeta::gapsKey}) {
         const auto claims = JournalMeta::payload(JournalStore::metaValue(guard_, key), uuid);
         for (const std::uint64_t id : JournalMeta::eventIDs(claims.value_or("")))
             head = std::max(head, id);
@@ -84,7 +85,7 @@ std::uint64_t EventStoreClaims::claimedHead(const std::string& uuid) const
 std::uint64_t EventStoreClaims::openSegmentNewest(const std::string& uuid) const
 {
     const auto start =
-        JournalMeta::eventID(JournalMeta::payload(JournalStore::metaValue(guard_, "recorder_open_segment"), uuid));
+        JournalMeta::eventID(JournalMeta::payload(JournalStore::metaValue(guard_, JournalMeta::openSegmentKey), uuid));
     if (!start)
         return 0;
     std::optional<std::uint64_t> bound;

@@ -43,7 +43,7 @@ SelfExclusion prepare(const std::string& path, std::optional<SelfExclusion> self
 std::uint64_t newestOfCurrentStore(const JournalStore::Guard& guard)
 {
     const JournalMeta::Spans retired =
-        JournalMeta::spans(JournalStore::metaValue(guard, "retired_store_spans").value_or(""));
+        JournalMeta::spans(JournalStore::metaValue(guard, JournalMeta::retiredSpansKey).value_or(""));
     std::int64_t newest = guard.database().integer("SELECT max(event_id) FROM events").value_or(0);
     while (newest > 0) {
         const auto span = std::ranges::find_if(
@@ -211,11 +211,11 @@ RecordingState JournalStore::recordingState(const Guard& guard)
     Database& database = guard.database();
     const platform::ReadTransaction transaction(database);
     RecordingState state;
-    state.storeUUID = metaValue(guard, "fsevents_store_uuid");
+    state.storeUUID = metaValue(guard, JournalMeta::storeUUIDKey);
     const std::string uuid = state.storeUUID.value_or("");
-    state.gaps = JournalMeta::ranges(JournalMeta::payload(metaValue(guard, "recorder_gaps"), uuid).value_or(""));
+    state.gaps = JournalMeta::ranges(JournalMeta::payload(metaValue(guard, JournalMeta::gapsKey), uuid).value_or(""));
     state.lastEventID = newestOfCurrentStore(guard);
-    state.openSegment = JournalMeta::eventID(JournalMeta::payload(metaValue(guard, "recorder_open_segment"), uuid));
+    state.openSegment = JournalMeta::eventID(JournalMeta::payload(metaValue(guard, JournalMeta::openSegmentKey), uuid));
     if (state.openSegment) {
         constexpr FSEventFlags dropped = FSEventFlags::userDropped | FSEventFlags::kernelDropped;
         state.liveDropped = database

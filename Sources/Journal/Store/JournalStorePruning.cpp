@@ -1,4 +1,5 @@
 #include "Sources/Base/EventRangeLists.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalSchema.h"
 #include "Sources/Journal/Store/JournalStore.h"
 
@@ -73,7 +74,7 @@ JournalStore::DeleteResult JournalStore::deleteRange(
             batches.rest();
         const Guard guard = lock();
         Transaction transaction(database_);
-        if (storeUUID && metaValue(guard, "fsevents_store_uuid") != storeUUID)
+        if (storeUUID && metaValue(guard, JournalMeta::storeUUIDKey) != storeUUID)
             database_.fail(SQLITE_ABORT, "the FSEvents store changed: the rest of the range is kept");
         const EventRange batch{rest.lowerExclusive, batchEnd(guard, rest, batches.size)};
         const DeleteResult deleted = deleteEvents(guard, batch);
@@ -151,7 +152,7 @@ JournalStore::PruneEstimate JournalStore::pruneEstimate(const std::vector<EventR
 {
     if (ranges.empty())
         return {};
-    return readBeside([distinct = unitedRanges(ranges, {})](const Guard& guard) {
+    return readBeside([distinct = coalesceRanges(ranges, {})](const Guard& guard) {
         Database& database = guard.database();
         const platform::ReadTransaction transaction(database);
         PruneEstimate estimate;

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Journal/Store/EventStoreClaims.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalStore.h"
 
 #include <algorithm>
@@ -202,8 +203,8 @@ void finishPurge(const JournalStore::Guard& guard, const std::string& currentUUI
         remove("DELETE FROM holes WHERE store_uuid IS NOT NULL AND store_uuid != ?1 AND from_id > ?2");
     // Where the current store gets to later, the old one's deletions say nothing.
     const std::int64_t prunedLogRows = remove("DELETE FROM pruned WHERE from_id >= ?2");
-    if (JournalMeta::eventID(JournalStore::metaValue(guard, "last_event_id")).value_or(0) > *floor)
-        database.execute("DELETE FROM meta WHERE key = 'last_event_id'");
+    if (JournalMeta::eventID(JournalStore::metaValue(guard, JournalMeta::lastEventIDKey)).value_or(0) > *floor)
+        database.query("DELETE FROM meta WHERE key = ?1").with(JournalMeta::lastEventIDKey).run();
     claims.writeRetiredStores(claims.retiredStoreList(), {});
     transaction.commit();
     purge.coverageRows += coverageRows;

@@ -71,8 +71,8 @@ void JournalStore::append(const std::vector<ChangeEvent>& events)
 void JournalStore::advanceLastEventID(const Guard& guard, std::uint64_t point)
 {
     point = std::max(point, pendingResumePoint_.value_or(0));
-    if (JournalMeta::eventID(metaValue(guard, "last_event_id")).value_or(0) < point)
-        setMetaValue(guard, "last_event_id", std::to_string(point));
+    if (JournalMeta::eventID(metaValue(guard, JournalMeta::lastEventIDKey)).value_or(0) < point)
+        setMetaValue(guard, JournalMeta::lastEventIDKey, std::to_string(point));
 }
 
 void JournalStore::flushResumePoint()
@@ -90,13 +90,13 @@ std::optional<std::uint64_t> JournalStore::lastEventID()
 {
     const Guard guard = lock();
     // An absent value is below every other.
-    return std::max(JournalMeta::eventID(metaValue(guard, "last_event_id")), pendingResumePoint_);
+    return std::max(JournalMeta::eventID(metaValue(guard, JournalMeta::lastEventIDKey)), pendingResumePoint_);
 }
 
 std::int64_t JournalStore::pruneGeneration()
 {
     const Guard guard = lock();
-    return JournalMeta::number(metaValue(guard, "prune_generation")).value_or(0);
+    return JournalMeta::number(metaValue(guard, JournalMeta::pruneGenerationKey)).value_or(0);
 }
 
 void JournalStore::extendCoverage(const Coverage& row, std::optional<std::int64_t> sincePruneGeneration)
@@ -107,7 +107,7 @@ void JournalStore::extendCoverage(const Coverage& row, std::optional<std::int64_
 
     std::vector<EventRange> pieces{window};
     const std::vector<std::string> retired =
-        JournalMeta::list(metaValue(guard, "retired_fsevents_stores").value_or(""));
+        JournalMeta::list(metaValue(guard, JournalMeta::retiredStoresKey).value_or(""));
     if (row.storeUUID && std::ranges::find(retired, *row.storeUUID) != retired.end())
         pieces.clear();
     {

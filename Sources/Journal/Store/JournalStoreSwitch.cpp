@@ -1,4 +1,5 @@
 #include "Sources/Journal/Store/EventStoreClaims.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalStore.h"
 
 #include <algorithm>
@@ -10,9 +11,9 @@ JournalStore::StoreSwitch JournalStore::switchStore(const std::string& currentUU
     const Guard guard = lock();
     const EventStoreClaims claims(guard);
     platform::Transaction transaction(database_);
-    const std::optional<std::string> previous = metaValue(guard, "fsevents_store_uuid");
+    const std::optional<std::string> previous = metaValue(guard, JournalMeta::storeUUIDKey);
     if (previous != currentUUID)
-        setMetaValue(guard, "fsevents_store_uuid", currentUUID);
+        setMetaValue(guard, JournalMeta::storeUUIDKey, currentUUID);
     if (auto problem = claims.liveHeadProblem(liveHead, currentUUID)) {
         transaction.commit();
         return {{}, std::move(problem)};
@@ -47,8 +48,8 @@ JournalStore::StoreSwitch JournalStore::switchStore(const std::string& currentUU
         result.retired.push_back({store, span});
     }
     claims.writeRetiredStores(retired, spans);
-    if (JournalMeta::eventID(metaValue(guard, "last_event_id")).value_or(0) > floor)
-        database_.execute("DELETE FROM meta WHERE key = 'last_event_id'");
+    if (JournalMeta::eventID(metaValue(guard, JournalMeta::lastEventIDKey)).value_or(0) > floor)
+        database_.query("DELETE FROM meta WHERE key = ?1").with(JournalMeta::lastEventIDKey).run();
     transaction.commit();
     if (pendingResumePoint_ > floor)
         pendingResumePoint_.reset();

@@ -45,11 +45,11 @@ void readMeta(Database& database, StoreInspection& summary)
         return found == meta.end() ? std::nullopt : std::optional(found->second);
     };
     summary.journalSchema = JournalMeta::number(value("journal_schema"));
-    summary.lastEventID = JournalMeta::eventID(value("last_event_id"));
-    summary.storeUUID = value("fsevents_store_uuid");
-    summary.pendingGaps = value("recorder_gaps");
+    summary.lastEventID = JournalMeta::eventID(value(JournalMeta::lastEventIDKey));
+    summary.storeUUID = value(JournalMeta::storeUUIDKey);
+    summary.pendingGaps = value(JournalMeta::gapsKey);
     double seconds = 0;
-    if (platform::parseNumber(value("last_prune_at").value_or(""), seconds))
+    if (platform::parseNumber(value(JournalMeta::lastPruneKey).value_or(""), seconds))
         summary.lastPruneAt = platform::Time{seconds};
 }
 

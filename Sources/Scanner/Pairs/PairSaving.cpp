@@ -1,9 +1,9 @@
 #include "Sources/Scanner/Pairs/PairSaving.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/LogSeconds.h"
 #include "Sources/Scan/ScanSetBuilder.h"
 
-#include <cstdio>
 #include <iterator>
 
 namespace corvane {
@@ -22,13 +22,6 @@ bool areNeighbours(const ScanPair& pair, const std::set<std::int64_t>& listed)
     return older != listed.end() && std::next(older) != listed.end() && *std::next(older) == pair.newer.key;
 }
 
-std::string oneDecimal(double seconds)
-{
-    char text[64];
-    std::snprintf(text, sizeof text, "%.1f s", seconds);
-    return text;
-}
-
 /// How many entries went into which scopes.
 LogText summary(const std::map<std::string, std::int64_t>& saved, double seconds)
 {
@@ -38,7 +31,7 @@ LogText summary(const std::map<std::string, std::int64_t>& saved, double seconds
         scopes.push_back(scope);
         entries += count;
     }
-    const LogText counts{", ", entries, " entries, ", oneDecimal(seconds)};
+    const LogText counts{", ", entries, " entries, ", logSeconds(seconds)};
     if (saved.empty())
         return {"nothing: complete sets there already", counts};
     return {platform::Private{platform::join(scopes, ", ")}, counts};

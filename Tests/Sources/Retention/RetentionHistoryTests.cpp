@@ -50,7 +50,7 @@ void RetentionHistoryTest::prune()
     EXPECT_EQ(
         JournalRetention::purgeSummary(*report.storePurge), JournalRetention::purgeSummary(*rehearsal.storePurge));
 
-    deleted = unitedRanges(deleted, report.plan.ranges);
+    deleted = coalesceRanges(deleted, report.plan.ranges);
     for (const ChangeSetRecord& set : pruned.sets()) {
         if (std::ranges::count(report.plan.givenUpSets, *set.id) > 0)
             givenUp.emplace_back(set.olderKey, set.newerKey);
