@@ -1,6 +1,7 @@
 #include "Platform/Disks/MountNamespace.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Platform/Foundation/Launcher.h"
 
 #include <fcntl.h>
 #include <linux/capability.h>
@@ -24,7 +25,7 @@ bool write(const char* file, const std::string& text)
     return isWritten;
 }
 
-/// The right to mount, within the namespace, outlives the start of another program only as an ambient one.
+/// CAP_SYS_ADMIN survives execve, as mount_apfs and umount need it to, only as an ambient capability.
 bool passOnRightToMount()
 {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
@@ -45,7 +46,7 @@ bool enter()
            write("/proc/self/gid_map", concat(group, " ", group, " 1")) && passOnRightToMount();
 }
 
-/// Half-way in there is no way back, so a child goes first. Some systems let it in, but not mount.
+/// Entering can't be undone if it fails half-way, so a child tries first. Some systems allow entering but not mounting.
 bool canEnter()
 {
     const pid_t child = ::fork();
@@ -57,6 +58,6 @@ bool canEnter()
 
 } // namespace
 
-bool enterMountNamespace() { return ::geteuid() == 0 || (canEnter() && enter()); }
+bool enterMountNamespace() { return ::geteuid() == 0 || (canEnter() && launcher::start() && enter()); }
 
 } // namespace platform::disks

@@ -2,10 +2,14 @@
 
 namespace platform::disks {
 
-/// Lets an ordinary user's process mount snapshots, and the programs that it starts from then on: all of them see these
-/// mounts, nobody else does, and they are gone when the last of them has ended. To be called before the first thread
-/// starts. False where the system does not allow it, and then nothing has changed: snapshots are shown as folders of
-/// links. Root needs none of it.
+/// Enters a new user and mount namespace, in which an ordinary user's process and the programs that it runs can mount
+/// snapshots. Nobody else sees these mounts, and they go when the last of those processes ends. Call it before the
+/// first thread starts. Root needs no namespace and enters none.
+///
+/// The launcher (Launcher.h) is forked first. Whatever outlives this process or belongs to the user, such as services,
+/// the web browser and the file manager, must be started with `launchProgram`, which goes through the launcher.
+///
+/// False if the system doesn't allow it; snapshots are then shown as folders of hard links.
 bool enterMountNamespace();
 
 } // namespace platform::disks

@@ -5,6 +5,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Foundation/Launcher.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -29,15 +30,26 @@ double secondsUntil(Clock::time_point moment)
     return std::max(0.0, std::chrono::duration<double>(moment - Clock::now()).count());
 }
 
-/// The program answers once its service can be reached, or once it knows that another one runs.
+/// The launcher's job; the request is the machine root and the volume, separated by NUL. The program returns once its
+/// service can be reached, or once it knows that another one runs. Returns the reason of a failure, else nothing.
+std::string runServiceProgram(const std::string& request)
+{
+    const std::vector<std::string> folders = split(request, '\0');
+    ProcessOptions options;
+    options.environment = {{"CORVANE_SYSTEM_ROOT", folders.at(0)}, {"CORVANE_DATA_VOLUME", folders.at(1)}};
+    const auto result = runProcess(machine::path(machine::fseventsd), {}, 20, options);
+    if (!result)
+        return "time-out";
+    return result->exitCode == 0 ? "" : concat("exit code ", result->exitCode, ": ", trimmed(result->errors));
+}
+
+/// The service outlives this process, so it starts outside the mount namespace.
 void startService(const ServiceAddress& address)
 {
-    ProcessOptions options;
-    options.environment = {{"CORVANE_SYSTEM_ROOT", address.machineRoot}, {"CORVANE_DATA_VOLUME", address.volume}};
     try {
-        const auto result = runProcess(machine::path(machine::fseventsd), {}, 20, options);
-        if (!result || result->exitCode != 0)
-            log.error("the event service doesn't start: ", Private{result ? trimmed(result->errors) : "time-out"});
+        const std::string failure = launcher::run(runServiceProgram, concat(address.machineRoot, '\0', address.volume));
+        if (!failure.empty())
+            log.error("the event service doesn't start: ", Private{failure});
     } catch (const std::exception& error) {
         log.error("the event service can't be run: ", Private{error.what()});
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Foundation/Launcher.h"
 
 #include <algorithm>
 #include <array>
@@ -140,7 +141,8 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
 /// How the child begins: its streams, its folder, and signals as a program expects to find them.
 class Beginning {
 public:
-    Beginning(int output, int errors, const std::string& folder)
+    Beginning(int output, int errors, const std::string& folder, bool isDetached = false)
+        : spawn_(isDetached ? ::posix_spawnp : ::posix_spawn)
     {
         ::posix_spawn_file_actions_init(&actions_);
         ::posix_spawnattr_init(&attributes_);
@@ -156,7 +158,8 @@ public:
         for (const int number : {SIGPIPE, SIGTERM, SIGINT, SIGHUP, SIGCHLD})
             ::sigaddset(&signals, number);
         ::posix_spawnattr_setsigdefault(&attributes_, &signals);
-        ::posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+        ::posix_spawnattr_setflags(&attributes_, 
+ POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | (isDetached ? POSIX_SPAWN_SETSID : 0));
     }
     ~Beginning()
     {
@@ -170,7 +173,7 @@ public:
     {
         arguments.insert(arguments.begin(), program);
         pid_t process = 0;
-        const int error = ::posix_spawn(&process, program.c_str(), &actions_, &attributes_, pointers(arguments).data(),
+        const int error = spawn_(&process, program.c_str(), &actions_, &attributes_, pointers(arguments).data(),
             pointers(environment).data());
         if (error != 0)
             throw SystemError(error, concat("cannot start ", program));
@@ -178,6 +181,7 @@ public:
     }
 
 private:
+    decltype(&::posix_spawn) spawn_;
     posix_spawn_file_actions_t actions_;
     posix_spawnattr_t attributes_;
 };
@@ -254,6 +258,20 @@ void stop(Child& child)
     child.exitCode();
 }
 
+/// The launcher's job. The request is the seconds to wait, the program and its arguments, separated by NUL; the answer
+/// is the exit code, or empty if the program is still running.
+std::string launchRequested(const std::string& request)
+{
+    const std::vector<std::string> words = split(request, '\0');
+    double wait = 0;
+    parseNumber(words.at(0), wait);
+    takeInterestInChildren();
+    const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+    Child child(Beginning(nowhere.get(), nowhere.get(), {}, true)
+                    .start(words.at(1), {words.begin() + 2, words.end()}, environmentWith({})));
+    return wait > 0 && child.hasEnded(wait) ? concat(child.exitCode()) : std::string();
+}
+
 } // namespace
 
 OutputUnfinished::OutputUnfinished(std::int32_t code)
@@ -289,6 +307,18 @@ std::optional<ProcessResult> runProcess(const std::string& program, const std::v
     if (!standard.isComplete || !error.isComplete)
         throw OutputUnfinished(exitCode);
     return ProcessResult{exitCode, std::move(standard.bytes), std::move(error.bytes)};
+}
+
+std::optional<std::int32_t> launchProgram(
+    const std::string& program, const std::vector<std::string>& arguments, double wait)
+{
+    std::string request = concat(wait, '\0', program);
+    for (const std::string& argument : arguments)
+        request += concat('\0', argument.c_str()); // an embedded NUL must not start another argument
+    std::int64_t exitCode = 0;
+    if (!parseNumber(launcher::run(launchRequested, request), exitCode))
+        return std::nullopt;
+    return static_cast<std::int32_t>(exitCode);
 }
 
 } // namespace platform

@@ -36,4 +36,10 @@ struct ProcessOptions {
 std::optional<ProcessResult> runProcess(const std::string& program, const std::vector<std::string>& arguments,
     double timeout, const ProcessOptions& options = {});
 
+/// Starts a program that lives on by itself: outside the mount namespace (see Launcher.h), in a session of its own,
+/// with /dev/null as its standard streams. A `program` without a slash is searched in PATH. Returns the exit code if
+/// the program ends within `wait` seconds. Throws `std::runtime_error` if it can't be started.
+std::optional<std::int32_t> launchProgram(
+    const std::string& program, const std::vector<std::string>& arguments, double wait = 0);
+
 } // namespace platform

@@ -3,6 +3,9 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Foundation/Log.h"
+#include "Platform/Language/Settings.h"
+#include "Platform/Services/Installation.h"
 
 #include <algorithm>
 
@@ -45,6 +48,13 @@ std::string quoted(const std::string& word)
 
 } // namespace
 
+Item mainApplication()
+{
+    return {.identifier = Settings::shared().bundleIdentifier,
+        .name = installation::applicationName,
+        .program = installation::program(installation::applicationName)};
+}
+
 Status status(const Item& item)
 {
     if (!files::exists(file(item)))
@@ -61,9 +71,18 @@ void enable(const Item& item)
 {
     files::createFolders(paths::parent(file(item)), 0700);
     files::writeAtomically(file(item), concat("[Desktop Entry]\nType=Application\nName=", escaped(item.name),
-                                           "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
+                                           "\nIcon=", escaped(item.identifier), "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
 }
 
 void disable(const Item& item) { files::remove(file(item)); }
+
+void openSettings(const Item& item)
+{
+    try {
+        enable(item);
+    } catch (const SystemError& error) {
+        Log("login-item").error("the autostart entry can't be written: ", Private{error.what()});
+    }
+}
 
 } // namespace platform::loginitem

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Foundation/Launcher.h"
 
 #include <cerrno>
 #include <csignal>
@@ -42,7 +43,8 @@ Stat readStat(const std::string& folder)
 std::string executableOf(const std::string& folder)
 {
     constexpr std::string_view mark = " (deleted)"; // the kernel's, for a file that was replaced
-    std::string path = files::linkTarget(paths::append(folder, "exe"));
+    // The kernel refuses to read this link across user namespaces.
+    const std::string path = launcher::run(files::linkTarget, paths::append(folder, "exe"));
     return path.ends_with(mark) ? path.substr(0, path.size() - mark.size()) : path;
 }
 
@@ -75,7 +77,7 @@ std::optional<RunningProcess> runningProcess(pid_t id)
         return RunningProcess{.id = id,
             .executable = executableOf(folder),
             .started = {static_cast<double>(bootTime()) + static_cast<double>(stat.startTicks) / ticksPerSecond}};
-    } catch (const SystemError&) {
+    } catch (const std::runtime_error&) {
         return std::nullopt; // ended meanwhile
     }
 }

@@ -1,29 +1,62 @@
 #include "Platform/Interface/Desktop/Application.h"
 
+#include "Platform/Interface/Desktop/EndingSignals.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
+#include "Platform/Interface/Desktop/SingleInstance.h"
 #include "Platform/Interface/Desktop/WindowList.h"
 #include "Platform/Interface/Nodes/Accessible.h"
 #include "Platform/Interface/Nodes/DesktopSettings.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Observed.h"
 #include "Platform/Language/Locale.h"
+#include "Platform/Language/Settings.h"
+#include "Platform/Services/Installation.h"
+#include "Platform/Services/LoginItem.h"
 #include "Platform/Threads/MainLoop.h"
 
 #include <QApplication>
-#include <QDBusConnection>
-#include <QDBusMessage>
-#include <QDesktopServices>
-#include <QFileInfo>
+#include <QFile>
+#include <QIcon>
+#include <QImageReader>
+#include <QSessionManager>
 #include <QTimer>
 #include <QUrl>
 
 #include <cmath>
 
 namespace platform::ui {
+namespace {
+
+Application* theApplication = nullptr;
+
+/// The icon as pictures in the sizes that window managers ask for; X11 takes no scalable ones.
+QIcon loadApplicationIcon()
+{
+    QIcon icon;
+    for (const int side : {16, 32, 48, 72, 144}) {
+        QImageReader reader(QFile::decodeName(installation::iconFile().c_str()));
+        reader.setScaledSize({side, side});
+        icon.addPixmap(QPixmap::fromImage(reader.read()));
+    }
+    return icon;
+}
+
+std::vector<std::string> linksOnCommandLine()
+{
+    std::vector<std::string> links;
+    for (const QString& argument : QApplication::arguments().mid(1))
+        if (!QUrl(argument).scheme().isEmpty())
+            links.push_back(argument.toStdString());
+    return links;
+}
+
+} // namespace
 
 struct Application::Impl {
     Impl(int& count, char** arguments) : application(count, arguments) {}
 
-    /// Asks the toolkit's loop to run what the main loop has; called from any thread.
+    /// Has the toolkit's event loop run the main loop's pending actions; called from any thread.
     void drive(double seconds)
     {
         QMetaObject::invokeMethod(
@@ -36,17 +69,42 @@ struct Application::Impl {
             Qt::QueuedConnection);
     }
 
+    void followEnvironment() const
+    {
+        setLayerLocale(environment.locale);
+        QApplication::setPalette(paletteFor(environment.colorScheme));
+        useInAllWindows(environment);
+    }
+
+    void serveSecondStart(const std::vector<std::string>& urls) const
+    {
+        if (!urls.empty() && events.openURLs)
+            events.openURLs(urls);
+        else if (urls.empty() && events.reopen)
+            events.reopen();
+    }
+
+    /// Ends the program without asking.
+    void end()
+    {
+        hasEnded = true;
+        saveWindowFrames();
+        if (events.willQuit)
+            std::exchange(events.willQuit, nullptr)();
+        QApplication::exit(0);
+    }
+
     QApplication application;
     QTimer timer;
     DesktopSettings settings;
+    SingleInstance instance{[this](const std::vector<std::string>& urls) { serveSecondStart(urls); }};
     Environment environment;
     Events events;
-    bool isQuitting = false;
+    Observed<bool> isActive{false};
+    ActivationPolicy activationPolicy = ActivationPolicy::accessory;
+    bool isDecidingToQuit = false;
+    bool hasEnded = false;
 };
-
-namespace {
-Application* theApplication = nullptr;
-}
 
 Application::Application(int& count, char** arguments, const std::string& name)
     : impl_(std::make_unique<Impl>(count, arguments))
@@ -54,14 +112,17 @@ Application::Application(int& count, char** arguments, const std::string& name)
     theApplication = this;
     QApplication::setApplicationName(toQt(name));
     QApplication::setApplicationDisplayName(toQt(name));
+    QApplication::setDesktopFileName(toQt(Settings::shared().bundleIdentifier + ".desktop"));
+    QApplication::setWindowIcon(loadApplicationIcon());
     QApplication::setQuitOnLastWindowClosed(false); // the status item stays
     QApplication::setFont(toQt(Font::body));
     QApplication::setStyle(QStringLiteral("Fusion"));
-    QApplication::setPalette(paletteFor(impl_->environment.colorScheme));
     installAccessibility();
+
     impl_->timer.setSingleShot(true);
     QObject::connect(&impl_->timer, &QTimer::timeout, [] { MainLoop::shared().runPending(); });
     MainLoop::shared().setDriver([impl = impl_.get()](double seconds) { impl->drive(seconds); });
+
     const Locale locale = Locale::current();
     impl_->environment.locale = locale.identifier();
     impl_->environment.isRightToLeft = locale.isRightToLeft();
@@ -71,15 +132,18 @@ Application::Application(int& count, char** arguments, const std::string& name)
             environment.reducesMotion = values.reducesMotion;
         });
     });
+    impl_->followEnvironment();
+
     QObject::connect(
         &impl_->application, &QGuiApplication::applicationStateChanged, [this](Qt::ApplicationState state) {
-            if (state == Qt::ApplicationActive && impl_->events.becameActive)
+            const bool isActive = state == Qt::ApplicationActive;
+            if (impl_->isActive.set(isActive) && isActive && impl_->events.becameActive)
                 impl_->events.becameActive();
         });
-    QObject::connect(&impl_->application, &QGuiApplication::commitDataRequest, [this] { // the session ends
-        if (impl_->events.willQuit)
-            std::exchange(impl_->events.willQuit, nullptr)();
-    });
+    // A session manager asks for this at "Save Session" too, so it doesn't mean that the program ends. Starting the
+    // program at the next login is the login item's job.
+    QObject::connect(&impl_->application, &QGuiApplication::saveStateRequest,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); });
 }
 
 Application::~Application()
@@ -90,11 +154,26 @@ Application::~Application()
 
 Application& Application::shared() { return *theApplication; }
 
-int Application::run() { return QApplication::exec(); }
+bool Application::exists() { return theApplication != nullptr; }
+
+void Application::setEvents(Events events) { impl_->events = std::move(events); }
+
+int Application::run()
+{
+    const EndingSignals endingSignals([this] { impl_->end(); });
+    impl_->hasEnded = false;
+    if (const auto links = linksOnCommandLine(); !links.empty() && impl_->events.openURLs)
+        impl_->events.openURLs(links);
+    if (impl_->events.didFinishLaunching)
+        impl_->events.didFinishLaunching();
+    const int exitCode = impl_->hasEnded ? 0 : QApplication::exec();
+    impl_->end(); // at logout the toolkit leaves its loop by itself
+    return exitCode;
+}
 
 void Application::quit()
 {
-    if (std::exchange(impl_->isQuitting, true))
+    if (std::exchange(impl_->isDecidingToQuit, true))
         return;
     const QuitAnswer answer = impl_->events.shouldQuit ? impl_->events.shouldQuit() : QuitAnswer::now;
     if (answer != QuitAnswer::later)
@@ -103,15 +182,28 @@ void Application::quit()
 
 void Application::replyToQuit(bool quits)
 {
-    impl_->isQuitting = false;
-    if (!quits)
-        return;
-    if (impl_->events.willQuit)
-        std::exchange(impl_->events.willQuit, nullptr)();
-    QApplication::exit(0);
+    impl_->isDecidingToQuit = false;
+    if (quits)
+        impl_->end();
 }
 
-void Application::setEvents(Events events) { impl_->events = std::move(events); }
+bool Application::becomeOnlyInstance(const std::string& busName)
+{
+    return impl_->instance.claim(busName, {.urls = linksOnCommandLine(), .activates = !wasOpenedAtLogin()});
+}
+
+bool Application::wasOpenedAtLogin() const
+{
+    return QApplication::arguments().contains(QLatin1String(loginitem::argument));
+}
+
+bool Application::isActive() const { return impl_->isActive; }
+
+void Application::activate() { activateLastKeyWindow(); }
+
+Application::ActivationPolicy Application::activationPolicy() const { return impl_->activationPolicy; }
+
+void Application::setActivationPolicy(ActivationPolicy policy) { impl_->activationPolicy = policy; }
 
 const Environment& Application::environment() const { return impl_->environment; }
 
@@ -119,27 +211,8 @@ void Application::changeEnvironment(const std::function<void(Environment&)>& cha
 {
     const Environment before = impl_->environment;
     change(impl_->environment);
-    if (before == impl_->environment)
-        return;
-    QApplication::setPalette(paletteFor(impl_->environment.colorScheme));
-    useInAllWindows(impl_->environment);
-}
-
-bool openURL(const std::string& url) { return QDesktopServices::openUrl(QUrl(toQt(url))); }
-
-void revealFile(const std::string& path)
-{
-    const QString file = QFile::decodeName(path.c_str());
-    if (!QFileInfo::exists(file) && !QFileInfo(file).isSymLink())
-        return;
-    QDBusMessage call = QDBusMessage::createMethodCall(QStringLiteral("org.freedesktop.FileManager1"),
-        QStringLiteral("/org/freedesktop/FileManager1"), QStringLiteral("org.freedesktop.FileManager1"),
-        QStringLiteral("ShowItems"));
-    call << QStringList{QString::fromLatin1(QUrl::fromLocalFile(file).toEncoded())} << QString();
-    const QDBusConnection bus = QDBusConnection::sessionBus();
-    if (bus.isConnected() && bus.call(call, QDBus::Block, 1000).type() == QDBusMessage::ReplyMessage)
-        return;
-    QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(file).absolutePath()));
+    if (before != impl_->environment)
+        impl_->followEnvironment();
 }
 
 } // namespace platform::ui

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Platform/Interface/Desktop/Opening.h"
 #include "Platform/Interface/Environment.h"
-#include "Platform/Interface/Menus.h"
 
 #include <functional>
 #include <memory>
@@ -10,32 +10,63 @@
 
 namespace platform::ui {
 
-/// The program as its desktop sees it. One a process, made on the main thread before any window; it drives the main
-/// loop.
+/// The process's connection to the desktop: event loop, life cycle and the environment of all windows. There is one per
+/// process, created on the main thread before any window. It drives `MainLoop`. The application proper gets its
+/// `Application` from `launchApplication` (Launch.h); tools and tests construct one directly.
 class Application {
 public:
+    /// `name` is the name that people see.
     Application(int& count, char** arguments, const std::string& name);
     ~Application();
     Application(const Application&) = delete;
     Application& operator=(const Application&) = delete;
     static Application& shared();
+    /// False in programs and tests that only draw views into pictures.
+    static bool exists();
 
-    /// Until the program quits; gives its exit code.
-    int run();
-
-    /// Asks `shouldQuit`, which may put it off: `later` waits for `replyToQuit`.
+    /// All are called on the main thread, and only from inside `run` or `quit`.
     enum class QuitAnswer { now, later, cancel };
-    void quit();
-    void replyToQuit(bool quits);
-
     struct Events {
+        /// Once, when the event loop starts.
+        std::function<void()> didFinishLaunching;
+        /// Links from the command line (before `didFinishLaunching`) or handed over by a second start (after it).
+        std::function<void(const std::vector<std::string>& urls)> openURLs;
+        /// The user started the program a second time, without a link: the main window should open.
+        std::function<void()> reopen;
+        /// Asked by `quit`. `later` waits for `replyToQuit`. Not asked on SIGTERM, SIGINT, SIGHUP or at logout.
         std::function<QuitAnswer()> shouldQuit;
+        /// Once, right before `run` returns, whatever ended the program.
         std::function<void()> willQuit;
+        /// One of the program's windows got the keyboard focus from another program.
         std::function<void()> becameActive;
     };
     void setEvents(Events events);
 
-    /// What every window starts from: language, light or dark, reduced motion. Windows follow a change.
+    /// Runs the event loop until the program quits, and returns the exit code.
+    int run();
+    /// Asks `shouldQuit` and acts on the answer. Does nothing while an earlier request is undecided.
+    void quit();
+    void replyToQuit(bool quits);
+
+    /// Makes this process the only instance with this session bus name. False: another process has the name and has
+    /// been handed this one's command line, so this one should exit. True without a session bus.
+    bool becomeOnlyInstance(const std::string& busName);
+    /// Whether the login item started this process.
+    bool wasOpenedAtLogin() const;
+
+    /// Whether one of the program's windows has the keyboard focus. Observed: a view that reads it follows it.
+    bool isActive() const;
+    /// Raises the window that had the keyboard focus last, if it is still open, and gives it the focus.
+    void activate();
+
+    /// Whether the program counts as an ordinary one or lives in the status bar alone. Desktops here list windows
+    /// rather than programs, so the policy is only recorded.
+    enum class ActivationPolicy { regular, accessory };
+    ActivationPolicy activationPolicy() const;
+    void setActivationPolicy(ActivationPolicy policy);
+
+    /// The environment that every window starts from: locale, colour scheme, reduced motion. Windows follow a change,
+    /// and the layer's and the toolkit's own texts follow the locale's language.
     const Environment& environment() const;
     void changeEnvironment(const std::function<void(Environment&)>& change);
 
@@ -43,10 +74,5 @@ private:
     struct Impl;
     std::unique_ptr<Impl> impl_;
 };
-
-/// Opens a URL, or a file, with the program that the desktop has for it.
-bool openURL(const std::string& url);
-/// Shows an item, selected, in the desktop's file manager; a missing one does nothing.
-void revealFile(const std::string& path);
 
 } // namespace platform::ui

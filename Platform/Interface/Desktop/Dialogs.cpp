@@ -3,6 +3,7 @@
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Threads/MainLoop.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
 
 #include <QFileDialog>
 #include <QGridLayout>

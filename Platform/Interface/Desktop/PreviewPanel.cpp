@@ -13,6 +13,7 @@
 #include "Platform/Language/Numbers.h"
 #include "Platform/Threads/Callback.h"
 #include "Platform/Threads/Thread.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -72,7 +73,8 @@ struct PreviewContent {
     Element body() const
     {
         if (!item)
-            return EmptyPage("Nothing to show", "eye");
+            // tr: The preview panel, while no file is selected.
+            return EmptyPage(localized("Nothing to show"), "eye");
         auto shown = state(std::optional<Loaded>());
         const double scale = environment().scale;
         return VStack({.spacing = 0},

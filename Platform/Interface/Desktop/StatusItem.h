@@ -9,13 +9,15 @@
 
 namespace platform::ui {
 
-/// The application's icon in the desktop's bar; a click opens a window below it, a click elsewhere closes that. On a
-/// desktop without a place for such icons a small button at the edge of the screen stands in for it.
+/// The application's icon in the system tray. A click opens a popover next to it; Escape or a click elsewhere closes the
+/// popover. While the desktop has no tray, a small floating button that the user can drag stands in for the icon.
 class StatusItem {
 public:
     struct Icon {
-        std::function<void(Drawing&, Size)> draw; // 18 by 18 points, for the bar's colours
-        std::string label;                        // for screen readers and as tooltip
+        /// Draws 18 by 18 points. The tray's colour is unknown, so the icon is drawn in the dark colour scheme and gets
+        /// a dark outline: `Color::primary` reads on any bar.
+        std::function<void(Drawing&, Size)> draw;
+        std::string label; // for screen readers and as tooltip
     };
     StatusItem(Icon icon, std::function<Element()> content);
     ~StatusItem();
@@ -26,7 +28,7 @@ public:
     void open();
     void close(); // also the `dismiss` of the content's environment
     bool isOpen() const;
-    /// Whether the window has just opened (true) or closed.
+    /// `changed` is called whenever the popover opens or closes.
     void setOpened(std::function<void(bool isOpen)> changed);
 
 private:

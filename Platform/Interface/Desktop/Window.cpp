@@ -26,6 +26,7 @@ std::vector<SceneWidget*>& widgets()
     return all;
 }
 
+/// The one that had the keyboard focus last comes last.
 std::vector<Window*>& windows()
 {
     static std::vector<Window*> all;
@@ -46,6 +47,20 @@ void useInAllWindows(const Environment& environment)
 {
     for (SceneWidget* widget : std::vector<SceneWidget*>(widgets()))
         widget->useEnvironment(environment);
+}
+
+void saveWindowFrames()
+{
+    for (const Window* window : windows())
+        window->saveFrame();
+}
+
+void activateLastKeyWindow()
+{
+    const auto last =
+        std::find_if(windows().rbegin(), windows().rend(), [](const Window* window) { return window->isVisible(); });
+    if (last != windows().rend())
+        (*last)->show();
 }
 
 struct Window::Impl final : SceneWidget {
@@ -80,15 +95,17 @@ struct Window::Impl final : SceneWidget {
         const auto screens = QGuiApplication::screens();
         if (std::any_of(screens.begin(), screens.end(),
                 [&](const QScreen* screen) { return screen->availableGeometry().intersects(wanted); })) {
-            resize(wanted.size());
-            move(wanted.topLeft());
+            setGeometry(options.size == Size() ? QRect(wanted.topLeft(), size()) : wanted);
+            isPlaced = true;
         }
     }
 
     void keepFrame() const
     {
-        if (!options.rememberedAs.empty() && !isMinimized() && !isMaximized())
-            Defaults::standard().set(frameKey(), concat(x(), ' ', y(), ' ', width(), ' ', height()));
+        const QRect frame = normalGeometry(); // not the maximised one
+        if (!options.rememberedAs.empty() && QWidget::isVisible() && frame.isValid())
+            Defaults::standard().set(
+                frameKey(), concat(frame.x(), ' ', frame.y(), ' ', frame.width(), ' ', frame.height()));
     }
 
     void closeEvent(QCloseEvent* event) override
@@ -105,6 +122,8 @@ struct Window::Impl final : SceneWidget {
         const bool result = SceneWidget::event(event);
         switch (event->type()) {
         case QEvent::WindowActivate:
+            std::erase(windows(), &window);
+            windows().push_back(&window);
             if (events.becameKey)
                 events.becameKey();
             break;
@@ -139,12 +158,13 @@ struct Window::Impl final : SceneWidget {
     Options options;
     Events events;
     Handler<> dismiss{[this] { QWidget::close(); }}; // one for all, so that it equals itself
+    bool isPlaced = false;
     std::pair<bool, bool> visibility{false, true};
 };
 
 Window::Window(Element content, Options options) : impl_(std::make_unique<Impl>(*this, std::move(options)))
 {
-    windows().push_back(this);
+    windows().insert(windows().begin(), this);
     joinWindows(*impl_);
     setContent(std::move(content));
 }
@@ -152,6 +172,7 @@ Window::Window(Element content, Options options) : impl_(std::make_unique<Impl>(
 Window::~Window()
 {
     impl_->events = {};
+    saveFrame();
     leaveWindows(*impl_);
     std::erase(windows(), this);
     PreviewPanel::setController(*this, nullptr);
@@ -159,11 +180,12 @@ Window::~Window()
 
 void Window::show()
 {
-    if (!impl_->QWidget::isVisible() && impl_->options.size == Size())
-        impl_->scene().refresh();
+    if (!impl_->isPlaced)
+        center();
     const bool isNew = !impl_->QWidget::isVisible();
-    if (impl_->isMinimized())
-        impl_->showNormal();
+    if (isNew && impl_->options.size == Size())
+        impl_->refresh();
+    impl_->setWindowState(impl_->windowState() & ~Qt::WindowMinimized); // a maximised window stays so
     impl_->QWidget::show();
     if (isNew) {
         impl_->setFocus();
@@ -176,6 +198,18 @@ void Window::show()
 
 void Window::close() { impl_->QWidget::close(); }
 
+void Window::center()
+{
+    if (impl_->options.size == Size())
+        impl_->refresh();
+    const QRect area = impl_->screen()->availableGeometry();
+    const QPoint corner = area.center() - impl_->rect().center();
+    impl_->move(std::max(area.left(), corner.x()), std::max(area.top(), corner.y()));
+    impl_->isPlaced = true;
+}
+
+void Window::saveFrame() const { impl_->keepFrame(); }
+
 void Window::setContent(Element content)
 {
     impl_->scene().show(std::move(content) | changeEnvironment([impl = impl_.get()](Environment& environment) {
@@ -184,6 +218,8 @@ void Window::setContent(Element content)
 }
 
 bool Window::isVisible() const { return impl_->QWidget::isVisible() && !impl_->isMinimized(); }
+
+bool Window::isMinimized() const { return impl_->QWidget::isVisible() && impl_->isMinimized(); }
 
 bool Window::isCovered() const
 {

@@ -12,38 +12,45 @@ class QWidget;
 
 namespace platform::ui {
 
-/// A window with an element in it. The object is the window: it goes when the object does. It is made hidden.
+/// A top-level window that shows an element. It starts hidden and centred, and is destroyed with this object. The main
+/// menu's shortcuts work in it.
 class Window {
 public:
     struct Options {
         std::string title;
-        Size size; // nothing: as large as the content wants to be, and no other size
+        Size size; // zero: the window follows its content's ideal size and can't be resized
         Size leastSize;
-        std::string rememberedAs; // the user's size and position are kept under this name
+        std::string rememberedAs; // if set, size and position are kept in the preferences under this name
     };
     Window(Element content, Options options);
     ~Window();
     Window(const Window&) = delete;
     Window& operator=(const Window&) = delete;
 
-    /// In front of the others, with the keyboard.
+    /// Shows the window in front of the others and gives it the keyboard focus; a minimised window is restored.
     void show();
     void close();
+    /// Moves the window to the middle of its screen.
+    void center();
+    /// Stores the size and position of an open, remembered window now. Closing it and quitting do so too.
+    void saveFrame() const;
     void setContent(Element content);
 
-    bool isVisible() const; // minimised windows are not
-    /// Nothing of it is to be seen, as far as the system tells.
+    bool isVisible() const; // false while minimised
+    bool isMinimized() const;
+    /// Whether the window is hidden, minimised or fully occluded, as far as the window system reports it.
     bool isCovered() const;
+    /// Whether the window has the keyboard focus.
     bool isKey() const;
-    /// The one that has the keyboard, or none.
+    /// The window with the keyboard focus, or null.
     static Window* key();
 
-    /// All but `closed` may come several times. The window may be destroyed in `closed`.
+    /// The window may be destroyed inside `closed`, but not inside the other handlers.
     struct Events {
         std::function<void()> becameKey;
         std::function<void()> visibilityChanged;
         std::function<void()> closed;
-        /// Whether keys that nothing in the window took are used up.
+        /// Gets the key presses that no element handled, and returns whether it handled them.
         std::function<bool(const KeyPress&)> key;
     };
     void setEvents(Events events);

@@ -2,13 +2,19 @@
 
 #include "Platform/Interface/Environment.h"
 
+/// The layer's registry of everything that is on screen.
 namespace platform::ui {
 
 class SceneWidget;
 
-/// The scenes on screen follow the application's environment from when they join until they leave.
+/// From `joinWindows` until `leaveWindows`, a widget's scene follows the application's environment.
 void joinWindows(SceneWidget& widget);
 void leaveWindows(SceneWidget& widget);
 void useInAllWindows(const Environment& environment);
+
+/// Stores the size and position of the open windows that are remembered, as closing them would.
+void saveWindowFrames();
+/// Raises the open window that had the keyboard focus last, if there is one.
+void activateLastKeyWindow();
 
 } // namespace platform::ui

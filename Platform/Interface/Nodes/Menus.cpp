@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Nodes/ButtonNode.h"
 #include "Platform/Interface/Nodes/Scene.h"
+#include "Platform/Interface/Nodes/MenuShortcuts.h"
 
 namespace platform::ui {
 namespace {
@@ -10,19 +11,6 @@ struct MenuValues {
     Element label;
     Handler<MenuItems()> items;
 };
-
-bool runShortcut(const MenuItems& items, const KeyPress& press)
-{
-    for (const MenuItem& item : items) {
-        if (runShortcut(item.items, press))
-            return true;
-        if (item.isEnabled && item.shortcut == press) {
-            item.action();
-            return true;
-        }
-    }
-    return false;
-}
 
 /// A button whose press opens the menu, and that listens for the shortcuts of the menu's items.
 class MenuNode final : public NodeWith<MenuNode, WrapperNode, MenuValues> {
@@ -77,6 +65,19 @@ protected:
 };
 
 } // namespace
+
+bool runShortcut(const MenuItems& items, const KeyPress& press)
+{
+    for (const MenuItem& item : items) {
+        if (runShortcut(item.items, press))
+            return true;
+        if (item.isEnabled && item.shortcut == press) {
+            item.action();
+            return true;
+        }
+    }
+    return false;
+}
 
 void append(MenuItems& items, const MenuItems& more) { items.insert(items.end(), more.begin(), more.end()); }
 

@@ -24,6 +24,9 @@ public:
     std::function<bool(const KeyPress&)> otherKey;
     std::function<void(const std::string&)> titleChanged;
 
+    /// Brings the scene, and the size of a widget that follows its content, up to date now.
+    void refresh();
+
     void refreshSoon() override;
     void repaint(Rect rect) override;
     void tickAfter(double seconds) override;
@@ -51,7 +54,6 @@ protected:
     bool focusNextPrevChild(bool next) override;
 
 private:
-    void refresh();
     void press(QMouseEvent* event, int clicks);
 
     QTimer refreshTimer_;

@@ -99,6 +99,7 @@ constexpr SymbolDrawing drawings[] = {
         "C 20.2 8.8 22 11 22 13.7 C 22 16.7 19.8 19 17 19 Z"},
     {"info.circle", 22,
         "S O 12 12 9.5 ; F O 12 7.7 1.2 ; S M 10.5 11.2 L 12.2 11.2 L 12.2 16.4 ; S M 10.2 16.6 L 14.2 16.6"},
+    {"line.3.horizontal", 20, "S M 4 6.6 L 20 6.6 ; S M 4 12 L 20 12 ; S M 4 17.4 L 20 17.4"},
     {"magnifyingglass", 21, "S O 10.4 10.4 7 ; S M 15.6 15.6 L 21 21"},
     {"menubar.dock.rectangle", 23, "S R 2.5 4.2 19 15.6 2.6 ; S M 2.5 7.9 L 21.5 7.9 ; F R 7.6 15 8.8 2.2 1"},
     {"minus.circle.fill", 22, "F O 12 12 10.2 ; K M 7.4 12 L 16.6 12"},

@@ -117,7 +117,7 @@ TEST(SystemServices, AreMissedWithoutHarm)
     SerialQueue queue("test");
     EXPECT_FALSE(SleepNotices(queue, {}).isWatching());
     EXPECT_FALSE(preventIdleSleep("test"));
-    EXPECT_FALSE(postNotification("title", "body"));
+    NotificationCenter().post("title", "body");
 }
 
 TEST(Notifications, ShowTextsAsTheyAre)
@@ -141,7 +141,7 @@ TEST(Notifications, ShowTextsAsTheyAre)
         return ::sd_bus_reply_method_return(call, "u", 7);
     };
     PracticeBus bus({"org.freedesktop.Notifications"}, {{"GetCapabilities", capabilities}, {"Notify", notify}});
-    EXPECT_TRUE(postNotification("A & B", "Disk <b>x</b>\xff"));
+    NotificationCenter().post("A & B", "Disk <b>x</b>\xff");
     const std::lock_guard guard(lock);
     EXPECT_THAT(shown, ElementsAre("A & B", "Disk &lt;b&gt;x&lt;/b&gt;\xef\xbf\xbd", "0"));
 }

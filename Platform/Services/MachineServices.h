@@ -1,0 +1,11 @@
+#pragma once
+
+namespace platform {
+
+/// Starts the services that always run on a Mac and that nothing else starts here after a reboot: the event service
+/// (fseventsd) and, if Time Machine has been set up, the backup scheduler (backupd). Each exits at once if it is
+/// running already, and the scheduler also if automatic backups are off. They run outside the mount namespace and
+/// outlive the caller. Doesn't wait for them; failures are logged.
+void startMachineServices();
+
+} // namespace platform
