@@ -3,14 +3,12 @@
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Threads/MainLoop.h"
-#include "Platform/Interface/Desktop/LayerTexts.h"
+#include "Platform/Interface/Desktop/AlertWindow.h"
 
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QMessageBox>
-#include <QPushButton>
 
 namespace platform::ui {
 namespace {
@@ -58,10 +56,7 @@ protected:
         const QStringList chosen = selectedFiles();
         if (request_.refuse && chosen.size() == 1) {
             if (const auto reason = request_.refuse(QFile::encodeName(chosen.front()).toStdString())) {
-                QMessageBox box(QMessageBox::Warning, {}, toQt(reason->title), QMessageBox::Ok, this);
-                box.setTextFormat(Qt::PlainText);
-                box.setInformativeText(toQt(reason->text));
-                box.exec();
+                runAlertWindow(*reason, this);
                 return;
             }
         }
@@ -72,10 +67,10 @@ private:
     FolderDialog request_;
 };
 
-/// Gives a place for a new file; what is there already is the caller's to see.
+/// Asks for the path of a new file; the caller deals with an existing one.
 class SavePanel final : public QFileDialog {
 public:
-    SavePanel(const SaveDialog& request, Window* window) : QFileDialog(widgetOf(window))
+    SavePanel(const SaveDialog& request, Window* window) : QFileDialog(widgetOf(window)), proposedName_(QFile::decodeName(request.name.c_str()))
     {
         setAcceptMode(AcceptSave);
         setFileMode(AnyFile);
@@ -83,7 +78,7 @@ public:
         setOption(DontUseNativeDialog);
         setWindowTitle(toQt(request.title));
         setDirectory(QFile::decodeName(request.folder.c_str()));
-        selectFile(QFile::decodeName(request.name.c_str()));
+        selectFile(proposedName_);
         if (!request.prompt.empty())
             setLabelText(Accept, toQt(request.prompt));
         if (!request.nameLabel.empty())
@@ -100,15 +95,28 @@ public:
 protected:
     void accept() override
     {
-        const std::string name = name_ ? QFile::encodeName(name_->text()).toStdString() : std::string();
-        if (!isFileName(name))
+        // A folder that is selected in the list or typed into the name field is entered, not confirmed.
+        const QFileInfo chosen(selectedFiles().value(0));
+        const QString typed = name_->text();
+        if (chosen.isDir()) {
+            const bool wasTyped = name_->isModified() && isTypedFolder(typed, chosen);
+            setDirectory(chosen.absoluteFilePath());
+            name_->setText(wasTyped ? proposedName_ : typed);
             return;
-        const std::string folder = QFile::encodeName(directory().absolutePath()).toStdString();
-        path_ = folder + (folder.ends_with('/') ? "" : "/") + name;
+        }
+        if (!isFileName(QFile::encodeName(chosen.fileName()).toStdString()) || !chosen.dir().exists())
+            return;
+        path_ = QFile::encodeName(chosen.absoluteFilePath()).toStdString();
         done(Accepted);
     }
 
 private:
+    static bool isTypedFolder(const QString& typed, const QFileInfo& folder)
+    {
+        return typed == folder.fileName() || typed.contains(QLatin1Char('/')) || typed == QLatin1String("~");
+    }
+
+    QString proposedName_;
     QLineEdit* name_ = nullptr;
     std::string path_;
 };
@@ -131,27 +139,7 @@ void answerLater(std::function<void(std::optional<std::string>)> answer, std::op
 
 int runAlert(const Alert& alert, Window* window)
 {
-    if (standIn.alert)
-        return standIn.alert(alert);
-    QMessageBox box(QMessageBox::NoIcon, {}, toQt(alert.title), QMessageBox::NoButton, widgetOf(window));
-    box.setTextFormat(Qt::PlainText);
-    box.setInformativeText(toQt(alert.text));
-    std::vector<QAbstractButton*> buttons;
-    for (const std::string& title : alert.buttons) {
-        const bool isFirst = buttons.empty();
-        const bool isLast = buttons.size() + 1 == alert.buttons.size();
-        QPushButton* const button = box.addButton(toQt(title).replace(QLatin1Char('&'), QLatin1String("&&")),
-            isFirst ? QMessageBox::AcceptRole : QMessageBox::RejectRole);
-        if (isFirst)
-            box.setDefaultButton(button);
-        if (isLast)
-            box.setEscapeButton(button);
-        buttons.push_back(button);
-    }
-    box.exec();
-    const auto pressed = std::find(buttons.begin(), buttons.end(), box.clickedButton());
-    return pressed == buttons.end() ? static_cast<int>(buttons.size()) - 1
-                                    : static_cast<int>(pressed - buttons.begin());
+    return standIn.alert ? standIn.alert(alert) : runAlertWindow(alert, widgetOf(window));
 }
 
 void showFolderDialog(

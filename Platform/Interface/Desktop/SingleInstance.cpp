@@ -52,8 +52,7 @@ struct SingleInstance::Service final : QDBusVirtualObject {
                               "</method></interface>");
     }
 
-    /// The toolkit may call this on its bus thread. The reply is sent from the main thread, after the request has
-    /// been served, so that the caller of an instance that is quitting gets an error and starts in its place.
+    /// Runs on the main thread. An instance that is quitting therefore never replies, and the caller gets an error.
     bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override
     {
         const bool opens = message.member() == QLatin1String("Open") && message.signature() == QLatin1String("asa{sv}");
@@ -61,7 +60,6 @@ struct SingleInstance::Service final : QDBusVirtualObject {
             message.member() == QLatin1String("Activate") && message.signature() == QLatin1String("a{sv}");
         if (message.interface() != applicationInterface || !(opens || activates))
             return false;
-        const auto serve = [this, message, connection, opens] {
             const QString token = qdbus_cast<QVariantMap>(message.arguments().last()).value(tokenKey).toString();
             if (!token.isEmpty())
                 qputenv(tokenVariable, token.toUtf8());
@@ -70,8 +68,6 @@ struct SingleInstance::Service final : QDBusVirtualObject {
                 urls.push_back(url.toStdString());
             requested(urls);
             connection.send(message.createReply());
-        };
-        QMetaObject::invokeMethod(this, serve, Qt::QueuedConnection);
         return true;
     }
 };
