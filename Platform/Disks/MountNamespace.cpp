@@ -1,7 +1,7 @@
 #include "Platform/Disks/MountNamespace.h"
 
-#include "Platform/Foundation/Text.h"
 #include "Platform/Foundation/Launcher.h"
+#include "Platform/Foundation/Text.h"
 
 #include <fcntl.h>
 #include <linux/capability.h>

@@ -1,11 +1,11 @@
 #include "Platform/Events/ServiceConnection.h"
 
 #include "Platform/Events/EventLog.h"
+#include "Platform/Foundation/Launcher.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Foundation/Launcher.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,8 +1,8 @@
 #include "Platform/Foundation/Process.h"
 
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Text.h"
 #include "Platform/Foundation/Launcher.h"
+#include "Platform/Foundation/Text.h"
 
 #include <algorithm>
 #include <array>
@@ -158,8 +158,8 @@ public:
         for (const int number : {SIGPIPE, SIGTERM, SIGINT, SIGHUP, SIGCHLD})
             ::sigaddset(&signals, number);
         ::posix_spawnattr_setsigdefault(&attributes_, &signals);
-        ::posix_spawnattr_setflags(&attributes_, 
- POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | (isDetached ? POSIX_SPAWN_SETSID : 0));
+        ::posix_spawnattr_setflags(
+            &attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | (isDetached ? POSIX_SPAWN_SETSID : 0));
     }
     ~Beginning()
     {

@@ -1,9 +1,9 @@
 #include "Platform/Services/LoginItem.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Foundation/Log.h"
 #include "Platform/Language/Settings.h"
 #include "Platform/Services/Installation.h"
 
@@ -70,8 +70,9 @@ Status status(const Item& item)
 void enable(const Item& item)
 {
     files::createFolders(paths::parent(file(item)), 0700);
-    files::writeAtomically(file(item), concat("[Desktop Entry]\nType=Application\nName=", escaped(item.name),
-                                           "\nIcon=", escaped(item.identifier), "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
+    files::writeAtomically(file(item),
+        concat("[Desktop Entry]\nType=Application\nName=", escaped(item.name), "\nIcon=", escaped(item.identifier),
+            "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
 }
 
 void disable(const Item& item) { files::remove(file(item)); }

@@ -1,14 +1,14 @@
 #include "Platform/Services/Notifications.h"
 
 #include "Platform/Foundation/Text.h"
-#include "Platform/Services/Bus.h"
 #include "Platform/Language/Settings.h"
+#include "Platform/Services/Bus.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Threads/SerialQueue.h"
 
-#include <string_view>
 #include <cerrno>
 #include <deque>
+#include <string_view>
 
 namespace platform {
 namespace {
@@ -19,7 +19,8 @@ constexpr const char* notificationObject = "/org/freedesktop/Notifications";
 bool readsMarkup(sd_bus* bus)
 {
     sd_bus_message* received = nullptr;
-    const int result = ::sd_bus_call_method(bus, notificationService, notificationObject, notificationService, "GetCapabilities", nullptr, &received, "");
+    const int result = ::sd_bus_call_method(
+        bus, notificationService, notificationObject, notificationService, "GetCapabilities", nullptr, &received, "");
     const bus::Message answer(received);
     if (result < 0 || ::sd_bus_message_enter_container(answer.get(), 'a', "s") < 0)
         return false;
@@ -61,10 +62,10 @@ bool deliver(const Notification& notification)
     const std::string text = repairedUTF8(notification.body);
     const std::string shown = readsMarkup(bus.get()) ? withoutMarkup(text) : text;
     constexpr int serversChoice = -1; // of how long it is shown
-    const int result = ::sd_bus_call_method(bus.get(), notificationService, notificationObject, notificationService, "Notify", nullptr, nullptr,
-        "susssasa{sv}i", installation::applicationName, 0u, repairedUTF8(installation::iconFile()).c_str(),
-        repairedUTF8(notification.title).c_str(), shown.c_str(), 0, 1, "desktop-entry", "s",
-        Settings::shared().bundleIdentifier.c_str(), serversChoice);
+    const int result = ::sd_bus_call_method(bus.get(), notificationService, notificationObject, notificationService,
+        "Notify", nullptr, nullptr, "susssasa{sv}i", installation::applicationName, 0u,
+        repairedUTF8(installation::iconFile()).c_str(), repairedUTF8(notification.title).c_str(), shown.c_str(), 0, 1,
+        "desktop-entry", "s", Settings::shared().bundleIdentifier.c_str(), serversChoice);
     return result >= 0 || result == -ETIMEDOUT; // a slow service still shows it, and would show a second try too
 }
 

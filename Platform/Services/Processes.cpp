@@ -1,9 +1,9 @@
 #include "Platform/Services/Processes.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Launcher.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Foundation/Launcher.h"
 
 #include <cerrno>
 #include <csignal>

@@ -1,9 +1,9 @@
 #include "Platform/Interface/Desktop/Dialogs.h"
 
+#include "Platform/Interface/Desktop/AlertWindow.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Threads/MainLoop.h"
-#include "Platform/Interface/Desktop/AlertWindow.h"
 
 #include <QFileDialog>
 #include <QGridLayout>
@@ -70,7 +70,8 @@ private:
 /// Asks for the path of a new file; the caller deals with an existing one.
 class SavePanel final : public QFileDialog {
 public:
-    SavePanel(const SaveDialog& request, Window* window) : QFileDialog(widgetOf(window)), proposedName_(QFile::decodeName(request.name.c_str()))
+    SavePanel(const SaveDialog& request, Window* window)
+        : QFileDialog(widgetOf(window)), proposedName_(QFile::decodeName(request.name.c_str()))
     {
         setAcceptMode(AcceptSave);
         setFileMode(AnyFile);

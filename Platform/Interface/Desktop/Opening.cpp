@@ -26,7 +26,8 @@ constexpr std::string_view timeMachineSettingsLink =
 constexpr std::string_view fullDiskAccessLink =
     "x-apple.systempreferences:com.apple.preference.security?Privacy_AllFiles";
 
-/// A program that is still running after this many seconds counts as started: xdg-open may stay until the handler exits.
+/// A program that is still running after this many seconds counts as started: xdg-open may stay until the handler
+/// exits.
 constexpr double startingTime = 3;
 
 bool starts(const std::string& program, const std::vector<std::string>& arguments)
@@ -67,8 +68,8 @@ void explainFullDiskAccess()
         // tr: Alert title, in place of the Full Disk Access settings, which this system doesn't have.
         .title = localized("Time Machine’s settings can’t be read"),
         // tr: Alert text, in place of the Full Disk Access settings: %@ the path of a file.
-        .text = localized({"Give your account permission to read this file:\n%@",
-            machine::path(machine::timeMachinePreferences)}),
+        .text = localized(
+            {"Give your account permission to read this file:\n%@", machine::path(machine::timeMachinePreferences)}),
     });
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Desktop/WindowList.h"
 #include "Platform/Interface/FilePictures.h"
@@ -13,7 +14,6 @@
 #include "Platform/Language/Numbers.h"
 #include "Platform/Threads/Callback.h"
 #include "Platform/Threads/Thread.h"
-#include "Platform/Interface/Desktop/LayerTexts.h"
 
 #include <QGuiApplication>
 #include <QScreen>

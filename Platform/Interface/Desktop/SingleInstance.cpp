@@ -60,14 +60,14 @@ struct SingleInstance::Service final : QDBusVirtualObject {
             message.member() == QLatin1String("Activate") && message.signature() == QLatin1String("a{sv}");
         if (message.interface() != applicationInterface || !(opens || activates))
             return false;
-            const QString token = qdbus_cast<QVariantMap>(message.arguments().last()).value(tokenKey).toString();
-            if (!token.isEmpty())
-                qputenv(tokenVariable, token.toUtf8());
-            std::vector<std::string> urls;
-            for (const QString& url : opens ? message.arguments().first().toStringList() : QStringList())
-                urls.push_back(url.toStdString());
-            requested(urls);
-            connection.send(message.createReply());
+        const QString token = qdbus_cast<QVariantMap>(message.arguments().last()).value(tokenKey).toString();
+        if (!token.isEmpty())
+            qputenv(tokenVariable, token.toUtf8());
+        std::vector<std::string> urls;
+        for (const QString& url : opens ? message.arguments().first().toStringList() : QStringList())
+            urls.push_back(url.toStdString());
+        requested(urls);
+        connection.send(message.createReply());
         return true;
     }
 };

@@ -9,8 +9,8 @@
 
 namespace platform::ui {
 
-/// The application's icon in the system tray. A click opens a popover next to it; Escape or a click elsewhere closes the
-/// popover. While the desktop has no tray, a small floating button that the user can drag stands in for the icon.
+/// The application's icon in the system tray. A click opens a popover next to it; Escape or a click elsewhere closes
+/// the popover. While the desktop has no tray, a small floating button that the user can drag stands in for the icon.
 class StatusItem {
 public:
     struct Icon {

@@ -1,8 +1,8 @@
 #include "Platform/Interface/Menus.h"
 
 #include "Platform/Interface/Nodes/ButtonNode.h"
-#include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Nodes/MenuShortcuts.h"
+#include "Platform/Interface/Nodes/Scene.h"
 
 namespace platform::ui {
 namespace {

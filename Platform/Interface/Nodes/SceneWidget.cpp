@@ -1,13 +1,13 @@
 #include "Platform/Interface/Nodes/SceneWidget.h"
 
+#include "Platform/Interface/Desktop/MainMenu.h"
 #include "Platform/Interface/Desktop/Opening.h"
 #include "Platform/Interface/Nodes/Accessible.h"
 #include "Platform/Interface/Nodes/DesktopSettings.h"
+#include "Platform/Interface/Nodes/MenuShortcuts.h"
 #include "Platform/Interface/Nodes/NativeMenu.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
-#include "Platform/Interface/Desktop/MainMenu.h"
-#include "Platform/Interface/Nodes/MenuShortcuts.h"
 
 #include <QDropEvent>
 #include <QFile>
@@ -222,8 +222,8 @@ void SceneWidget::dropEvent(QDropEvent* event)
 void SceneWidget::keyPressEvent(QKeyEvent* event)
 {
     const KeyPress press = keyPressOf(*event);
-    event->setAccepted(scene_.keyDown(press) || (otherKey && otherKey(press)) ||
- (press.command && runShortcut(mainMenu(), press)));
+    event->setAccepted(
+        scene_.keyDown(press) || (otherKey && otherKey(press)) || (press.command && runShortcut(mainMenu(), press)));
 }
 
 bool SceneWidget::focusNextPrevChild(bool next)
