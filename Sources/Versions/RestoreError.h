@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/Backups/ReadError.h"
+#include "Sources/Base/CaseNames.h"
 
 #include <cstdint>
 #include <optional>
@@ -22,6 +23,11 @@ public:
         thinned, // the backup is gone, and no snapshot of it is left
         cancelled,
     };
+    friend constexpr auto caseNames(Kind)
+    {
+        return std::to_array<std::string_view>({"read", "notEnoughSpace", "failed", "destinationMissing",
+            "destinationNotWritable", "destinationInsideSnapshot", "thinned", "cancelled"});
+    }
 
     /// For the kinds that say all there is.
     RestoreError(Kind kind);

@@ -74,7 +74,7 @@ public:
     void close();
 
 private:
-    struct AutomaticRead {
+    struct Run {
         std::uint64_t number;
         CancelFlag flag;
     };
@@ -88,14 +88,13 @@ private:
     void forget(const VersionKey& key);
     void setState(const VersionKey& key, std::optional<VersionState> state);
     void reportCopiesInUse();
-    void cancelAutomaticRead(const VersionKey& key);
 
     platform::Task<> verifyCopy(VersionKey key, std::string url);
     platform::Task<> lookUp(std::shared_ptr<VersionProviding> versions, VersionKey key);
     void readOrWaitForClick(const VersionKey& key, const VersionSource& source);
     void startRead(const VersionKey& key, const VersionSource& source, bool isAutomatic);
     platform::Task<> read(
-        std::shared_ptr<VersionProviding> versions, VersionKey key, VersionReader::Request request, AutomaticRead run);
+        std::shared_ptr<VersionProviding> versions, VersionKey key, VersionReader::Request request, Run run);
     void applyFailure(const VersionKey& key, const ReadError& error, bool wasCancelled);
 
     const Context context_;
@@ -105,7 +104,7 @@ private:
     platform::Observed<std::unordered_set<VersionKey>> clicked_;
     std::deque<Check> checks_;                    // the last check of each key, oldest first
     std::unordered_set<VersionKey> snapshotGone_; // checked again once already, after losing their snapshot
-    std::unordered_map<VersionKey, AutomaticRead> automaticReads_;
+    std::unordered_map<VersionKey, Run> automaticReads_;
     std::uint64_t readsStarted_ = 0;
     std::unordered_map<VersionKey, int> onScreen_;
     std::set<std::string> copiesReported_;
