@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 
 #include <cstdlib>
 #include <pwd.h>
@@ -19,6 +20,34 @@ std::string namedOr(const char* variable, const char* belowHome)
 {
     std::string folder = named(variable);
     return folder.empty() ? paths::append(home(), belowHome) : folder;
+}
+
+/// The value of a line such as XDG_DESKTOP_DIR="$HOME/Desktop"; empty where there is none.
+std::string userDirectory(std::string_view variable)
+{
+    std::string lines;
+    try {
+        lines = files::read(paths::append(preferences(), "user-dirs.dirs"), 1 << 20);
+    } catch (const SystemError&) {
+        return "";
+    }
+    constexpr std::string_view homeVariable = "$HOME";
+    const std::string start = concat(variable, "=\"");
+    std::string folder;
+    for (const std::string& untrimmed : split(lines, '\n')) {
+        const std::string line = trimmed(untrimmed);
+        if (!line.starts_with(start))
+            continue;
+        const bool isInHome = line.substr(start.size()).starts_with(homeVariable);
+        folder = isInHome ? home() : "";
+        for (std::size_t at = start.size() + (isInHome ? homeVariable.size() : 0); at < line.size() && line[at] != '"';
+             ++at) {
+            if (line[at] == '\\' && at + 1 < line.size())
+                ++at;
+            folder += line[at];
+        }
+    }
+    return folder.starts_with('/') ? paths::standardized(folder) : "";
 }
 
 } // namespace
@@ -53,6 +82,14 @@ std::string temporary()
 {
     std::string folder = named("TMPDIR");
     return folder.empty() ? "/tmp" : folder;
+}
+
+std::string desktop()
+{
+    std::string folder = userDirectory("XDG_DESKTOP_DIR");
+    if (folder.empty())
+        folder = paths::append(home(), "Desktop");
+    return files::isFolder(folder) ? folder : home();
 }
 
 std::string groupContainer(const std::string& group)

@@ -21,9 +21,8 @@ platform::Task<> Comparisons::run(ComparisonKey key)
 {
     constexpr std::size_t keptBeforeTrimming = 100;
     const auto work = [key] {
-        return DatalessFlag::withoutMaterializing([&] {
-            return std::make_shared<const TextComparison>(TextComparison::compare(key.older, key.newer, {}));
-        });
+        return DatalessFlag::withoutMaterializing(
+            [&] { return std::make_shared<const TextComparison>(TextComparison::compare(key.older, key.newer, {})); });
     };
     const auto result = co_await BlockingWork::run("Text comparison", platform::Quality::userInitiated, work);
     comparing_.erase(key);

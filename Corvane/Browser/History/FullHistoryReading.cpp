@@ -169,7 +169,8 @@ void FullHistoryReading::applyProgress(const Read& read, const FullHistoryReader
     if (progress.isWaitingForBackup())
         state_ = PathState{read.path, {.kind = FullHistoryState::Kind::waitingForBackup}};
     else
-        state_ = PathState{read.path, {.settled = progress.settled, .total = progress.total, .backup = progress.backup}};
+        state_ =
+            PathState{read.path, {.settled = progress.settled, .total = progress.total, .backup = progress.backup}};
 }
 
 /// What a backup holds stays true, so the reads of a cancelled or replaced read count too.
