@@ -133,7 +133,9 @@ Locale UILanguage::currentLocale() { return locale(currentLanguage(), Locale::cu
 std::string UILanguage::localized(
     const LocalizableText& text, const BundlePointer& base, const std::optional<Locale>& locale)
 {
-    const BundlePointer words = bundle(base);
+    BundlePointer words = bundle(base);
+    if (!words->texts() && base == Bundle::main())
+        words = engineBundle();
     const Locale habits = locale ? *locale : currentLocale();
     return words->texts() ? words->texts()->text(text, habits) : text.english(habits);
 }

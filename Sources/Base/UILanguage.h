@@ -51,7 +51,7 @@ struct UILanguage {
     static platform::Locale currentLocale();
 
     /// The text from the bundle's table in the current language; its numbers are written as `locale` has it (without
-    /// one: the current locale).
+    /// one: the current locale). A program without a table of its own, such as an example, reads the engine's.
     static std::string localized(const platform::LocalizableText& text,
         const BundlePointer& base = platform::Bundle::main(), const std::optional<platform::Locale>& locale = {});
     /// The same from the engine's own table.
