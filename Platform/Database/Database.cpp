@@ -135,6 +135,11 @@ Database::Database(const std::string& path, Access access, int busyMilliseconds,
         sqlite3_close_v2(handle_);
         fail(result & 0xFF, message);
     }
+    // Where opening for writing fails, be it for a moment, SQLite falls back to reading and says nothing.
+    if (access == Access::readWrite && sqlite3_db_readonly(handle_, "main") == 1) {
+        sqlite3_close_v2(handle_);
+        fail(SQLITE_READONLY, sqlite3_errstr(SQLITE_READONLY));
+    }
     sqlite3_busy_timeout(handle_, busyMilliseconds);
 }
 

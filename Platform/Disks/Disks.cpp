@@ -74,11 +74,19 @@ std::string unescaped(std::string_view field)
     return text;
 }
 
-/// Mount point and source of all that the kernel has mounted for this process.
-std::set<std::pair<std::string, std::string>> kernelMounts()
+using KernelMounts = std::set<std::pair<std::string, std::string>>;
+
+/// Mount point and source of all that the kernel has mounted for this process; nothing where that can't be read.
+std::optional<KernelMounts> kernelMounts()
 {
-    std::set<std::pair<std::string, std::string>> mounts;
-    for (const std::string& line : split(files::read("/proc/self/mountinfo"), '\n')) {
+    std::string table;
+    try {
+        table = files::read("/proc/self/mountinfo");
+    } catch (const SystemError&) {
+        return std::nullopt;
+    }
+    KernelMounts mounts;
+    for (const std::string& line : split(table, '\n')) {
         const std::vector<std::string> fields = split(line, ' ');
         const auto dash = std::find(fields.begin(), fields.end(), "-");
         if (fields.size() > 4 && fields.end() - dash > 2)
@@ -109,11 +117,11 @@ std::vector<MountEntry> mounts()
         if (disk.isAttached())
             entries.push_back({disk.volumeDevice(), disk.point, "apfs"});
     }
-    std::optional<std::set<std::pair<std::string, std::string>>> kernels;
+    std::optional<KernelMounts> kernels; // without the kernel's table the registry is believed
     for (const MadeMount& mount : registry.mounts) {
         if (mount.isKernels && !kernels)
             kernels = kernelMounts();
-        if (!mount.isKernels || kernels->count({mount.point, mount.source}))
+        if (!mount.isKernels || !kernels || kernels->count({mount.point, mount.source}))
             entries.push_back({mount.source, mount.point, mount.type});
     }
     return entries;

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
@@ -132,7 +133,13 @@ bool EventStream::Worker::start(SerialQueue& queue)
         reader_->becomeLive();
     wantsSpares_ = !isHistoryDone_;
     queue_ = &queue;
-    thread_ = std::thread([this] { run(); });
+    try {
+        queue.post([] {}); // starts the queue's thread now, so that ending the stream never has to
+        thread_ = std::thread([this] { run(); });
+    } catch (const std::system_error& error) {
+        log.error("an event stream has no thread: ", error.what());
+        return false;
+    }
     return true;
 }
 
@@ -142,8 +149,8 @@ bool EventStream::Worker::flush(const MovingDeadline& deadline)
     const std::uint64_t number = ++flushesWanted_;
     wake();
     while (flushesDone_ < number) {
+        const Moment end = deadline().moment(); // before the clock is read: a deadline may be "now"
         const Moment now = steady_clock::now();
-        const Moment end = deadline().moment();
         if (isStopped_ || end <= now)
             return false;
         changed_.wait_until(guard, std::min(end, now + slice));

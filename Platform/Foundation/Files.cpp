@@ -171,10 +171,12 @@ bool isFolder(const std::string& path)
 std::string read(const std::string& path, std::uint64_t limit)
 {
     checkPlaceholder(path);
-    const Descriptor file = openFile(path, O_RDONLY);
+    const Descriptor file = openFile(path, O_RDONLY | O_NONBLOCK); // opening a named pipe would wait for a writer
     struct stat status;
     if (::fstat(file.get(), &status) != 0)
         throwSystemError("read", path);
+    if (S_ISFIFO(status.st_mode))
+        throwSystemError("read", path, EINVAL);
     if (status.st_size > 0 && static_cast<std::uint64_t>(status.st_size) > limit)
         throwSystemError("read", path, EFBIG);
 
@@ -275,6 +277,8 @@ void move(const std::string& from, const std::string& to)
     if (::rename(from.c_str(), to.c_str()) != 0)
         throwSystemError("move", concat(from, " to ", to));
 }
+
+std::string pathThrough(const Descriptor& item) { return concat("/proc/self/fd/", item.get()); }
 
 std::string linkTarget(const std::string& path)
 {

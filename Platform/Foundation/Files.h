@@ -59,7 +59,7 @@ std::optional<FileInfo> info(int folder, const char* name, int* error = nullptr)
 bool exists(const std::string& path);
 bool isFolder(const std::string& path);
 
-/// The whole file. More than `limit` bytes is an error (EFBIG).
+/// The whole file. More than `limit` bytes is an error (EFBIG), and so is a named pipe (EINVAL).
 std::string read(const std::string& path, std::uint64_t limit = 1ull << 30);
 /// Readers see the old content or the new, never a part; the new one is on disk when this returns. The file keeps its
 /// permissions; a new one gets `mode`.
@@ -78,6 +78,8 @@ void remove(const std::string& path);
 /// Within one file system. A file at `to` is replaced.
 void move(const std::string& from, const std::string& to);
 std::string linkTarget(const std::string& path);
+/// A path that leads to an open item for as long as it is open, wherever the item is moved meanwhile.
+std::string pathThrough(const Descriptor& item);
 
 /// What tells a live item from every other that has been at any path of its device: unlike an inode it is never used
 /// again. It is made of the kernel's file handle, which joins the inode with its generation; only where a file system

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/ItemCopy.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Placeholders.h"
 #include "Platform/Foundation/Text.h"
 
@@ -9,9 +10,12 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <limits>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
+#include <tuple>
 #include <unistd.h>
 
 namespace platform::files {
@@ -56,42 +60,90 @@ void copyAttributes(const std::string& from, const std::string& to)
     }
 }
 
-bool isEmptyOfData(int file, off_t& place, off_t size)
+/// The next stretch of a file at or after `place` that is not a hole; empty at the file's end.
+std::pair<off_t, off_t> nextData(int file, off_t place, off_t size)
 {
     const off_t data = ::lseek(file, place, SEEK_DATA);
-    if (data < 0 && errno == ENXIO) {
-        place = size;
-        return true;
-    }
-    place = std::max(place, data); // a file system that doesn't know has data everywhere
-    return false;
+    if (data < 0) // a file system that doesn't know its holes has data everywhere
+        return {errno == ENXIO ? size : place, size};
+    const off_t hole = ::lseek(file, data, SEEK_HOLE);
+    return {data, hole > data ? std::min(hole, size) : size};
+}
+
+/// The ways in which a file system says that it stores no modes or dates, or none that this user may set.
+bool isRefusal(int number)
+{
+    return number == ENOTSUP || number == ENOSYS || number == EPERM || number == EACCES || number == EINVAL;
+}
+
+/// A file system that has no such call has nothing to flush.
+void checkFlushed(int result, const std::string& path)
+{
+    if (result != 0 && errno != EINVAL && errno != ENOSYS && errno != ENOTSUP)
+        throwSystemError("flush", path);
 }
 
 } // namespace
 
-void copyContent(const std::string& from, int to, const std::function<void(std::int64_t)>& onProgress)
+std::int64_t copyContent(const std::string& from, int to, const std::function<void(std::int64_t)>& onProgress)
 {
     checkPlaceholder(from);
     const Descriptor source(::open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
     struct stat status;
     if (!source || ::fstat(source.get(), &status) != 0)
         throwSystemError("open", from);
-    std::string block(blockSize, '\0');
-    off_t place = 0;
-    while (!isEmptyOfData(source.get(), place, status.st_size)) {
-        const ssize_t got = ::pread(source.get(), block.data(), block.size(), place);
+    const off_t size = status.st_size;
+    std::string block(std::min(blockSize, static_cast<std::size_t>(size)), '\0');
+    for (off_t place = 0, end = 0; place < size;) {
+        if (place == end) {
+            std::tie(place, end) = nextData(source.get(), place, size);
+            continue;
+        }
+        const std::size_t wanted = std::min(block.size(), static_cast<std::size_t>(end - place));
+        const ssize_t got = ::pread(source.get(), block.data(), wanted, place);
         if (got < 0 && errno == EINTR)
             continue;
-        if (got < 0)
-            throwSystemError("read", from);
-        if (got == 0)
-            break;
+        if (got <= 0) // a file that ends early must not be padded with zeros
+            throwSystemError("read", from, got < 0 ? errno : EIO);
         writeAt(to, block.data(), static_cast<std::size_t>(got), place);
         place += got;
         onProgress(place);
     }
-    if (::ftruncate(to, std::max(place, status.st_size)) != 0)
+    if (::ftruncate(to, size) != 0)
         throw SystemError(errno, "cannot write");
+    return size;
+}
+
+void closeWritten(Descriptor file)
+{
+    struct statfs system;
+    if (::fstatfs(file.get(), &system) == 0 && system.f_type == FUSE_SUPER_MAGIC) // syncfs doesn't reach these
+        checkFlushed(::fsync(file.get()), "a file");
+    if (::close(file.release()) != 0 && errno != EINTR)
+        throw SystemError(errno, "cannot write");
+}
+
+void flush(const std::string& path)
+{
+    const auto item = info(path);
+    if (item && item->kind == FileInfo::Kind::file) {
+        if (const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC)); file)
+            return checkFlushed(::fsync(file.get()), path);
+    }
+    // One syncfs costs far less than an fsync for each file of a tree. Any descriptor of the file system will do, and
+    // the user may lack the right to read one of the two.
+    Descriptor folder(::open(paths::parent(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder)
+        folder = Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!folder && errno == EACCES)
+        return ::sync();
+    checkFlushed(folder ? ::syncfs(folder.get()) : -1, path);
+}
+
+void flushNames(const std::string& folder)
+{
+    if (const Descriptor file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); file)
+        checkFlushed(::fsync(file.get()), folder);
 }
 
 void copyMarks(const std::string& from, const std::string& to)
@@ -107,10 +159,10 @@ void copyMarks(const std::string& from, const std::string& to)
         throwSystemError("read", to);
     const bool hasOwner = made.st_uid == status.st_uid && made.st_gid == status.st_gid;
     const mode_t rights = status.st_mode & (hasOwner ? 07777 : 01777);
-    if (!S_ISLNK(status.st_mode) && ::chmod(to.c_str(), rights) != 0 && errno != ENOTSUP)
+    if (!S_ISLNK(status.st_mode) && ::chmod(to.c_str(), rights) != 0 && !isRefusal(errno))
         throwSystemError("write", to);
     const timespec times[] = {status.st_atim, status.st_mtim};
-    if (::utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0 && errno != ENOTSUP)
+    if (::utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0 && !isRefusal(errno))
         throwSystemError("write", to);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Foundation/Files.h"
+
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -8,14 +10,23 @@
 /// What copying an item takes beyond reading and writing. Failures are `SystemError`s.
 namespace platform::files {
 
-/// Fills an open, empty file with what another one holds; holes stay holes. `onProgress` gets the bytes that are done
-/// after each step, and what it throws ends the copy. Placeholders are refused where the thread refuses them.
-void copyContent(const std::string& from, int to, const std::function<void(std::int64_t)>& onProgress);
+/// Fills an open, empty file with the contents of another one and returns their size; holes stay holes. `onProgress`
+/// gets the bytes that are done after each step, and what it throws ends the copy. Placeholders are refused where the
+/// thread refuses them.
+std::int64_t copyContent(const std::string& from, int to, const std::function<void(std::int64_t)>& onProgress);
 
-/// Gives an item the attributes, flags, access lists, owner, rights and dates of another one of its kind; links have
-/// only owner and dates. An owner is given where the user may do so, and without him no right to act in his name. What
-/// the file system of `to` doesn't keep is left out, and so is whatever forbids deleting the copies in a backup.
+/// Closes a file that was written. Network and user-space file systems report write errors only now.
+void closeWritten(Descriptor file);
+
+/// Gives an item the attributes, flags, access lists, owner, mode and dates of another one of its kind; links have only
+/// owner and dates. If the owner can't be kept, the set-user-ID and set-group-ID bits are dropped. What the file system
+/// of `to` refuses or doesn't store (exFAT, shares) is left out, and so is whatever protects a backup from deletion.
 void copyMarks(const std::string& from, const std::string& to);
+
+/// Returns once the item, with all that it holds, would survive a power loss. Its files were closed by `closeWritten`.
+void flush(const std::string& path);
+/// The same for the names in a folder, as after a rename.
+void flushNames(const std::string& folder);
 
 /// Within one file system, and only to a free name: else EEXIST. Nobody ever sees half an item there.
 void moveToFreeName(const std::string& from, const std::string& to);

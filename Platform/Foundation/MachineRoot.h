@@ -15,6 +15,7 @@ inline constexpr const char* mountAPFS = "/sbin/mount_apfs";
 inline constexpr const char* umount = "/sbin/umount";
 inline constexpr const char* fseventsd = "/usr/libexec/fseventsd";
 inline constexpr const char* timeMachinePreferences = "/Library/Preferences/com.apple.TimeMachine.plist";
+inline constexpr const char* volumes = "/Volumes";
 inline constexpr const char* mountedBackups = "/Volumes/.timemachine";
 inline constexpr const char* dataVolume = "/System/Volumes/Data";
 inline constexpr const char* devices = "/dev";

@@ -25,7 +25,7 @@ Descriptor retried(const Open& open)
     return Descriptor(number);
 }
 
-/// One component after the other, for systems without `openat2`.
+/// One component after the other, for systems without `openat2` and for paths longer than PATH_MAX.
 Descriptor openStepwise(Descriptor folder, const std::string& path)
 {
     for (const std::string& name : split(path, '/')) {
@@ -50,7 +50,8 @@ Descriptor openBelow(const std::string& root, const std::string& path)
         return static_cast<int>(::syscall(SYS_openat2, folder.get(), path.c_str(), &how, sizeof how));
     };
     Descriptor opened = retried(open);
-    if (!opened && (errno == ENOSYS || errno == EPERM)) // a sandbox says EPERM of calls that it doesn't know
+    // A sandbox says EPERM of calls that it doesn't know.
+    if (!opened && (errno == ENOSYS || errno == EPERM || errno == ENAMETOOLONG))
         return openStepwise(std::move(folder), path);
     if (!opened && errno == ELOOP)
         errno = ENOTDIR;

@@ -82,9 +82,10 @@ bool operator==(const PropertyList& a, const PropertyList& b)
     return a.value_ == b.value_;
 }
 
-PropertyList PropertyList::parse(std::string_view bytes)
+PropertyList PropertyList::parse(std::string_view bytes, std::uint64_t memoryLimit)
 {
-    return bytes.starts_with("bplist") ? parseBinaryPropertyList(bytes) : parseXMLPropertyList(bytes);
+    const PropertyListBudget budget(memoryLimit);
+    return bytes.starts_with("bplist") ? parseBinaryPropertyList(bytes, budget) : parseXMLPropertyList(bytes, budget);
 }
 
 PropertyList PropertyList::read(const std::string& path) { return parse(files::read(path)); }

@@ -60,7 +60,8 @@ public:
 
     /// Reads the XML or the binary form. Depth, size and the number of values are bounded, however containers are
     /// shared or nested: past the bounds, or where the bytes are damaged, this throws `PropertyListError`.
-    static PropertyList parse(std::string_view bytes);
+    /// `memoryLimit` is in bytes, roughly. A UID is read as the XML form has it: a dictionary with the key "CF$UID".
+    static PropertyList parse(std::string_view bytes, std::uint64_t memoryLimit = 1ull << 30);
     static PropertyList read(const std::string& path); // also `SystemError`
 
     std::string xml() const;
@@ -75,6 +76,11 @@ private:
 class PropertyListError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
+};
+
+class PropertyListTooLarge : public PropertyListError {
+public:
+    PropertyListTooLarge() : PropertyListError("the property list is too large") {}
 };
 
 } // namespace platform

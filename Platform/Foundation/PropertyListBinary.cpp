@@ -25,6 +25,7 @@ enum Kind {
     data = 0x4,
     ascii = 0x5,
     utf16 = 0x6,
+    uid = 0x8,
     array = 0xa,
     dictionary = 0xd
 };
@@ -69,7 +70,7 @@ std::string fromUTF16(std::string_view bytes)
 
 class BinaryReader {
 public:
-    explicit BinaryReader(std::string_view bytes) : bytes_(bytes)
+    BinaryReader(std::string_view bytes, PropertyListBudget budget) : bytes_(bytes), budget_(budget)
     {
         if (bytes.size() < headerSize + trailerSize || !bytes.starts_with("bplist0"))
             fail();
@@ -125,6 +126,7 @@ private:
         case Kind::data: return PropertyData{text(place, low, 1)};
         case Kind::ascii: return text(place, low, 1);
         case Kind::utf16: return fromUTF16(text(place, low, 2));
+        case Kind::uid: return uniqueID(place, low);
         case Kind::array:
         case Kind::dictionary: {
             const int outside = std::exchange(deepest_, depth);
@@ -164,6 +166,14 @@ private:
         if (high == 0 && number > INT64_MAX)
             return static_cast<double>(number);
         return static_cast<std::int64_t>(number);
+    }
+
+    PropertyList uniqueID(std::uint64_t place, unsigned low)
+    {
+        if (low > 7)
+            fail();
+        budget_.spend(2 * PropertyListBudget::valueCost);
+        return PropertyDictionary{{"CF$UID", static_cast<std::int64_t>(bigEndian(part(place, low + 1)))}};
     }
 
     double realNumber(std::uint64_t place, unsigned low) const
@@ -376,7 +386,10 @@ private:
 
 } // namespace
 
-PropertyList parseBinaryPropertyList(std::string_view bytes) { return BinaryReader(bytes).top(); }
+PropertyList parseBinaryPropertyList(std::string_view bytes, PropertyListBudget budget)
+{
+    return BinaryReader(bytes, budget).top();
+}
 
 std::string PropertyList::binary() const { return Writer().write(*this); }
 

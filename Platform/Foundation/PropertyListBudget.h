@@ -8,14 +8,15 @@ namespace platform {
 /// file can't stand for more than its readers could ever walk through.
 class PropertyListBudget {
 public:
-    static constexpr std::uint64_t limit = 1ull << 30; // bytes of memory, roughly
     static constexpr int depthLimit = 256;
     static constexpr std::uint64_t valueCost = 64;
 
+    explicit PropertyListBudget(std::uint64_t limit) : limit_(limit) {}
+
     void spend(std::uint64_t bytes)
     {
-        if (bytes > limit - spent_)
-            throw PropertyListError("the property list is too large");
+        if (bytes > limit_ - spent_)
+            throw PropertyListTooLarge();
         spent_ += bytes;
     }
     static void checkDepth(int depth)
@@ -26,10 +27,11 @@ public:
     std::uint64_t spent() const { return spent_; }
 
 private:
+    std::uint64_t limit_; // bytes of memory, roughly
     std::uint64_t spent_ = 0;
 };
 
-PropertyList parseBinaryPropertyList(std::string_view bytes);
-PropertyList parseXMLPropertyList(std::string_view text);
+PropertyList parseBinaryPropertyList(std::string_view bytes, PropertyListBudget budget);
+PropertyList parseXMLPropertyList(std::string_view text, PropertyListBudget budget);
 
 } // namespace platform

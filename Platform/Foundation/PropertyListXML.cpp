@@ -138,7 +138,7 @@ PropertyList parseReal(const std::string& text)
 
 class XMLReader {
 public:
-    explicit XMLReader(std::string_view text) : rest_(text)
+    XMLReader(std::string_view text, PropertyListBudget budget) : rest_(text), budget_(budget)
     {
         if (rest_.starts_with("\xEF\xBB\xBF"))
             rest_.remove_prefix(3);
@@ -392,7 +392,10 @@ void appendValue(std::string& text, const PropertyList& list, std::size_t depth)
 
 } // namespace
 
-PropertyList parseXMLPropertyList(std::string_view text) { return XMLReader(text).document(); }
+PropertyList parseXMLPropertyList(std::string_view text, PropertyListBudget budget)
+{
+    return XMLReader(text, budget).document();
+}
 
 std::string PropertyList::xml() const
 {

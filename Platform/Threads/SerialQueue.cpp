@@ -47,16 +47,16 @@ void SerialQueue::start()
 
 void SerialQueue::post(Action action)
 {
-    if (state_->actions.add(std::move(action)))
-        start();
+    start(); // first: if no thread can be had, the action must not stay behind and run later
+    state_->actions.add(std::move(action));
 }
 
 void SerialQueue::postAfter(double seconds, Action action, double leeway)
 {
     if (!(seconds > 0))
-        post(std::move(action));
-    else if (state_->actions.addDelayed(Time::now().seconds + seconds, leeway, std::move(action)))
-        start();
+        return post(std::move(action));
+    start();
+    state_->actions.addDelayed(Time::now().seconds + seconds, leeway, std::move(action));
 }
 
 Executor::Poster SerialQueue::poster()

@@ -13,6 +13,7 @@ enum class PipelineLogLevel { debug, info, notice, error };
 /// A line of the engine's log:
 ///     log(PipelineLogLevel::notice, {"store opened: ", platform::Private{path}, " (", count, " rows)"});
 /// It keeps the user's paths and names apart from the text around them, so that whoever writes the line can hide them.
+/// Error texts and notes quote paths too, so an absolute path within a public piece is made private as well.
 class LogText {
 public:
     template <class... Pieces>
@@ -38,8 +39,9 @@ private:
     template <class Piece>
     void add(const Piece& piece)
     {
-        pieces_.push_back({platform::concat(piece), false});
+        addPublic(platform::concat(piece));
     }
+    void addPublic(std::string text);
 
     std::vector<platform::Log::Line::Piece> pieces_;
 };

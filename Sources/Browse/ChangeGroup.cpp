@@ -111,7 +111,13 @@ std::vector<BrowseChange> ChangeGroup::allChanges() const
 
 std::optional<bool> ChangeGroup::levelIsLoaded(const std::string& folder) const
 {
-    return ChangeArrangement::loadedState({packages_.begin(), packages_.end()}, folder);
+    for (const FolderRow& package : packages_) {
+        if (package.path == folder)
+            return package.isLoaded;
+        if (const auto inner = ChangeArrangement::loadedState(package.rows, folder))
+            return inner;
+    }
+    return std::nullopt;
 }
 
 void ChangeGroup::insertLevel(ChangeLevel level, const std::string& folder)

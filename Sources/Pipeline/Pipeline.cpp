@@ -138,8 +138,17 @@ void Pipeline::schedule(SamplingScheduler& scheduler, double after, std::functio
     scheduler.schedule(after, [weak = weak_from_this(), step = std::move(step)] {
         const std::shared_ptr<Pipeline> pipeline = weak.lock();
         if (pipeline && !pipeline->isStopped())
-            step(*pipeline);
+            pipeline->attempt("pipeline", [&] { step(*pipeline); });
     });
+}
+
+void Pipeline::attempt(const char* component, const platform::Action& work) const
+{
+    try {
+        work();
+    } catch (const std::exception& error) {
+        log_(PipelineLogLevel::error, {component, ": ", error.what()});
+    }
 }
 
 // MARK: Older backups

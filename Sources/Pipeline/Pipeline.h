@@ -94,6 +94,8 @@ private:
     bool isStopped() const;
     /// Runs the step later, unless the pipeline is gone or stopped by then.
     void schedule(SamplingScheduler& scheduler, double after, std::function<void(Pipeline&)> step);
+    /// Logs what `work` throws, so that the queue goes on and the next step is still scheduled.
+    void attempt(const char* component, const platform::Action& work) const;
 
     // On the control schedule:
     void controlStep();
@@ -107,6 +109,7 @@ private:
 
     // On the work schedule:
     void indexStep(bool isPeriodic);
+    void checkIndex();
     void scheduleNextIndexSteps(bool isPeriodic);
     void retentionStep();
     void checkInvariants();

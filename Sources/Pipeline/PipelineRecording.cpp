@@ -39,7 +39,7 @@ void Pipeline::takeRecorderLock()
         log_(Level::error, {"recorder lock: ", error.what()});
     }
     if (isTaken)
-        record();
+        attempt("recorder", [this] { record(); });
     else
         retryRecorderLock(hasFailed);
     {

@@ -16,9 +16,16 @@ using Level = PipelineLogLevel;
 
 void Pipeline::indexStep(bool isPeriodic)
 {
-    if (auto destinations = oldestBackups_->track())
-        leftovers_->checkWithIndex(std::move(*destinations));
+    attempt("backups", [this] {
+        if (auto destinations = oldestBackups_->track())
+            leftovers_->checkWithIndex(std::move(*destinations));
+    });
+    attempt("index", [this] { checkIndex(); });
+    scheduleNextIndexSteps(isPeriodic);
+}
 
+void Pipeline::checkIndex()
+{
     const auto blocker = [this]() -> std::optional<std::string> {
         if (recorder_->fillsPending())
             return "the journal is being backfilled from history";
@@ -32,7 +39,6 @@ void Pipeline::indexStep(bool isPeriodic)
         if (isFirst)
             checkInvariants();
     }
-    scheduleNextIndexSteps(isPeriodic);
 }
 
 void Pipeline::scheduleNextIndexSteps(bool isPeriodic)
@@ -59,8 +65,10 @@ void Pipeline::scheduleNextIndexSteps(bool isPeriodic)
 
 void Pipeline::retentionStep()
 {
-    if (retention_->run())
-        checkInvariants();
+    attempt("retention", [this] {
+        if (retention_->run())
+            checkInvariants();
+    });
     schedule(*services_.work, configuration_.retentionCheckInterval, &Pipeline::retentionStep);
 }
 
@@ -71,7 +79,7 @@ void Pipeline::checkInvariants()
     try {
         isTaken = indexLock.lock();
     } catch (const std::exception&) {
-        // Like one that is held.
+        // A lock that can't be opened is treated as held by another process.
     }
     if (!isTaken)
         return log_(Level::debug, {"invariants: the index is busy; checked next time"});

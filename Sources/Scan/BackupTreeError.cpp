@@ -2,6 +2,8 @@
 
 #include "Platform/Foundation/SystemError.h"
 
+#include <cerrno>
+
 namespace corvane {
 
 BackupTreeError::BackupTreeError(Kind kind, std::string path, int number)
@@ -11,5 +13,21 @@ BackupTreeError::BackupTreeError(Kind kind, std::string path, int number)
       path_(std::move(path)),
       number_(number)
 {}
+
+bool BackupTreeError::isLasting() const
+{
+    switch (isGone() ? 0 : number_) {
+    case EACCES:
+    case EPERM:
+    case ENOENT:
+    case ENOTDIR:
+    case ELOOP:
+    case ENAMETOOLONG:
+    case EDEADLK: // a cloud placeholder
+    case EUCLEAN: // this and the next: the folder is damaged
+    case EBADMSG: return true;
+    default: return false;
+    }
+}
 
 } // namespace corvane

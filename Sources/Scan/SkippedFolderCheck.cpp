@@ -85,7 +85,7 @@ std::optional<SkippedFolderCheck> SkippedFolderCheck::run(const std::string& pat
         try {
             work();
         } catch (const BackupTreeError& error) {
-            if (error.isGone())
+            if (!error.isLasting())
                 throw;
             ++result.errors;
         }

@@ -19,7 +19,7 @@ std::optional<ScanItem> rootFolder(const BackupTree& tree, const std::string& ro
             return item;
         step.error = BackupTreeError::unreadable(root, item ? ENOTDIR : ENOENT);
     } catch (const BackupTreeError& error) {
-        if (error.isGone())
+        if (!error.isLasting())
             throw;
         step.error = error;
     }
@@ -49,7 +49,7 @@ ScanStep TreeScan::step(const ScanJob& job, const StopTest& shouldStop) const
     try {
         return job.mode == ScanJob::Mode::compare ? compareFolder(job.path, shouldStop) : walkFolder(job, shouldStop);
     } catch (const BackupTreeError& error) {
-        if (error.isGone())
+        if (!error.isLasting())
             throw;
         ScanStep step;
         step.error = error;

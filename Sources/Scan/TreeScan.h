@@ -38,8 +38,8 @@ struct InMemoryScan {
 /// Compares the trees of two backups, one folder at a time. A folder that has the same inode in both is the same folder
 /// and isn't entered. Nothing is kept between two jobs: whoever runs them may stop after any of them and go on later.
 ///
-/// Folders that can't be read are part of the answer. What is thrown ends the scan: `BackupTreeError::gone` and
-/// `ListingInterrupted`.
+/// Folders that can't be read are part of the answer. What is thrown ends the scan: a `BackupTreeError` that is
+/// not lasting, and `ListingInterrupted`.
 struct TreeScan {
     std::shared_ptr<const BackupTree> target; // the one that the rows describe
     std::shared_ptr<const BackupTree> reference;

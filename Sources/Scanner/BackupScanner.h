@@ -5,6 +5,7 @@
 #include "Sources/Scanner/BackupScannerStatus.h"
 #include "Sources/Scanner/ScannerServices.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -66,7 +67,7 @@ public:
 
 private:
     const std::shared_ptr<ScannerLoop> loop_; // shared with its thread
-    bool isStarted_ = false;
+    std::atomic<bool> isStarted_ = false;
 };
 
 } // namespace corvane

@@ -1,8 +1,10 @@
 #include "Sources/Scanner/ScannerLoop.h"
 
+#include "Platform/Foundation/Text.h"
 #include "Platform/Threads/Thread.h"
 #include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Base/EpochKey.h"
+#include "Sources/Base/JournalPath.h"
 
 #include <algorithm>
 #include <utility>
@@ -43,28 +45,52 @@ void ScannerLoop::run()
     context.state.update([&](Fields& fields) { fields.automaticFrom = automaticFrom; });
 
     while (!context.state.read([](const Fields& fields) { return fields.isStopped; })) {
-        if (context.waitsForAutomaticStart()) {
-            DatalessFlag::withoutMaterializing([&] {
-                release();
-                refreshBeforeStart();
-            });
-            sleep(std::min(configuration.startRefresh, automaticFrom - context.now()));
-            continue;
+        try {
+            workOrWait(automaticFrom);
+        } catch (const std::exception& error) {
+            noteFailure(error);
+            context.state.sleep(configuration.retryDelay);
         }
-        const ScannerOutcome outcome = DatalessFlag::withoutMaterializing([&] { return step(); });
-        if (!outcome.seconds)
-            continue;
-        backups_.closeAll();
-        noteLetGo();
-        context.state.update([](Fields& fields) {
-            if (std::exchange(fields.hasLetGo, false))
-                fields.status.manual.stopping = false;
-        });
-        if (!context.waitsForAutomaticStart())
-            sleep(*outcome.seconds);
     }
-    end();
+    try {
+        end();
+    } catch (const std::exception& error) {
+        noteFailure(error);
+    }
+    if (context.services.fileLock)
+        context.services.fileLock->unlock();
+    context.state.setPhase(Phase::stopped);
     hasEnded.signal();
+}
+
+void ScannerLoop::workOrWait(platform::Time automaticFrom)
+{
+    ScannerContext& context = *context_;
+    if (context.waitsForAutomaticStart()) {
+        DatalessFlag::withoutMaterializing([&] {
+            release();
+            refreshBeforeStart();
+        });
+        return sleep(std::min(context.configuration.startRefresh, automaticFrom - context.now()));
+    }
+    const ScannerOutcome outcome = DatalessFlag::withoutMaterializing([&] { return step(); });
+    if (!outcome.seconds)
+        return;
+    backups_.closeAll();
+    noteLetGo();
+    context.state.update([](Fields& fields) {
+        if (std::exchange(fields.hasLetGo, false))
+            fields.status.manual.stopping = false;
+    });
+    if (!context.waitsForAutomaticStart())
+        sleep(*outcome.seconds);
+}
+
+void ScannerLoop::noteFailure(const std::exception& error)
+{
+    const LogText text = errorText(error);
+    context_->log(PipelineLogLevel::error, {"backfill: ", text});
+    context_->recordError(text.text());
 }
 
 void ScannerLoop::sleep(double seconds)
@@ -79,9 +105,6 @@ void ScannerLoop::end()
     ejects_.ejectPending();
     if (context_->services.onStop)
         context_->services.onStop();
-    if (context_->services.fileLock)
-        context_->services.fileLock->unlock();
-    context_->state.setPhase(Phase::stopped);
 }
 
 void ScannerLoop::release()
@@ -159,9 +182,7 @@ ScannerOutcome ScannerLoop::step()
             return *held;
         return decide();
     } catch (const std::exception& error) { // of the scan store, as a rule
-        const LogText text = errorText(error);
-        context_->log(PipelineLogLevel::error, {"backfill: ", text});
-        context_->recordError(text.text());
+        noteFailure(error);
         return ScannerOutcome::wait(context_->configuration.retryDelay);
     }
 }
@@ -320,6 +341,31 @@ void ScannerLoop::plan(Listed& listed)
         userScans_->end({"all scanned"});
 }
 
+/// A stored walk covers the scopes that there were when it began. For a scope added since, it would look complete and
+/// empty.
+void ScannerLoop::restartWalksForNewScopes() const
+{
+    constexpr const char* key = "walkedScopes";
+    BackupScanStore& store = *context_->services.store;
+    const std::vector<std::string> roots = BackfillPlan::normalizedScopes(context_->configuration.scopes);
+    const std::string current = platform::join(roots, "\n");
+    const std::optional<std::string> stored = store.metaValue(key);
+    if (stored == current)
+        return;
+    const std::vector<std::string> walked = stored ? platform::split(*stored, '\n') : roots;
+    const auto wasWalked = [&](const std::string& root) {
+        return std::ranges::any_of(
+            walked, [&](const std::string& old) { return JournalPath::isDescendant(root, old); });
+    };
+    if (!std::ranges::all_of(roots, wasWalked)) {
+        for (const PairScan& pair : store.pairs()) {
+            if (pair.state != BackupScanStore::State::pending)
+                store.resetToPending(pair.keys(), context_->now());
+        }
+    }
+    store.setMeta(key, current);
+}
+
 std::vector<PairScan> ScannerLoop::dropUnplanned(const Listed& listed) const
 {
     std::vector<PairScan> stored = context_->services.store->pairs();
@@ -339,6 +385,7 @@ std::vector<PairScan> ScannerLoop::dropUnplanned(const Listed& listed) const
 ScannerOutcome ScannerLoop::work(const Listed& listed)
 {
     using State = BackupScanStore::State;
+    restartWalksForNewScopes();
     const std::vector<PairScan> stored = dropUnplanned(listed);
     const auto built = std::ranges::find(stored, State::built, &PairScan::state);
     if (built != stored.end()) {

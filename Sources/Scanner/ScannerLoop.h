@@ -59,6 +59,7 @@ private:
     ScannerOutcome waitForReadableIndex(const std::exception& error);
     void plan(Listed& listed);
     ScannerOutcome work(const Listed& listed);
+    void restartWalksForNewScopes() const;
     std::vector<BackupScanStore::PairScan> dropUnplanned(const Listed& listed) const;
     ScannerOutcome waitForPairs(const std::vector<BackupScanStore::PairScan>& stored,
         const std::set<BackfillPlan::PairKeys>& heldBack, platform::Time now);
@@ -68,6 +69,8 @@ private:
     bool waitsForUser(const ScanBackupList& list, bool isMounted) const;
     void release();
     void noteLetGo();
+    void workOrWait(platform::Time automaticFrom);
+    void noteFailure(const std::exception& error);
     void sleep(double seconds);
     void end();
 

@@ -16,7 +16,8 @@ ScannerServices::ScannerServices()
     : log([](PipelineLogLevel, const LogText&) {}),
       names([](platform::Time date) { return MountedBackups::folderName(date); }),
       now(platform::Time::now),
-      random([generator = std::mt19937_64(std::random_device()())](std::int64_t end) mutable {
+      random([](std::int64_t end) {
+          thread_local std::mt19937_64 generator{std::random_device()()}; // not a capture: copies would repeat it
           return std::uniform_int_distribution<std::int64_t>(0, end - 1)(generator);
       }),
       networkAvailable([] { return true; }),

@@ -1,5 +1,7 @@
 #include "Sources/Versions/FolderLookup.h"
 
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
 #include "Sources/Backups/ReadError.h"
 
 #include <algorithm>
@@ -130,7 +132,9 @@ std::optional<BrowseBackup> FolderLookup::nearestBackup(const BrowseBackup& back
 
 bool FolderLookup::isOnStartupDisk(const std::string& path)
 {
-    return path != "/Volumes" && !path.starts_with("/Volumes/");
+    namespace machine = platform::machine;
+    return !platform::paths::isInside(path, machine::volumes) &&
+           !platform::paths::isInside(path, machine::path(machine::volumes));
 }
 
 FolderLookup::Outcome FolderLookup::look(const std::string& folder, const BrowseBackup& start, const Backups& backups,

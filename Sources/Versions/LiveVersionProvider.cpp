@@ -163,9 +163,8 @@ BackupFolder LiveVersionProvider::listFolderOnce(const std::string& path, const 
     access.progress = [](VersionReader::Stage) {};
     const BackupObservation::Source origin = observationSource(access.source);
     progress(origin);
-    return reader_->withItem(access, [&](const std::string& folder, const platform::FileInfo& info,
-                                         const VersionReader::CancellationTest& isStopped) {
-        return BackupFolder::read(folder, info, isStopped, countsItems, origin);
+    return reader_->withItem(access, [&](const VersionReader::OpenItem& folder) {
+        return BackupFolder::read(folder.path, folder.info, folder.isStopped, countsItems, origin);
     });
 }
 
@@ -186,10 +185,9 @@ BackupStat LiveVersionProvider::statItem(const std::string& readPath, const Brow
 
     BackupStat stat;
     try {
-        stat = reader_->withItem(access, [](const std::string& path, const platform::FileInfo& info,
-                                             const VersionReader::CancellationTest& isStopped) {
+        stat = reader_->withItem(access, [](const VersionReader::OpenItem& item) {
             const platform::files::RefusingPlaceholders refusing;
-            return BackupStat::fromStat(path, info, isStopped);
+            return BackupStat::fromStat(item.path, item.info, item.isStopped);
         });
     } catch (const ReadError& error) {
         if (error.kind() == ReadError::Kind::snapshotGone)

@@ -76,11 +76,15 @@ PropertyListTexts PropertyListTexts::convert(const std::string& oldData, const s
     if (!isBinary(oldData) && !isBinary(newData))
         return {};
     try {
-        const PropertyList oldList = PropertyList::parse(oldData);
-        const PropertyList newList = PropertyList::parse(newData);
+        // A value takes at least 8 bytes as XML and about 64 in memory: a list that needs more can't be within `limit`.
+        const std::uint64_t memoryLimit = 16 * std::uint64_t{limit};
+        const PropertyList oldList = PropertyList::parse(oldData, memoryLimit);
+        const PropertyList newList = PropertyList::parse(newData, memoryLimit);
         if (!XMLSize(limit).add(oldList) || !XMLSize(limit).add(newList))
             return {Outcome::tooLarge, "", ""};
         return {Outcome::converted, oldList.xml(), newList.xml()};
+    } catch (const platform::PropertyListTooLarge&) {
+        return {Outcome::tooLarge, "", ""};
     } catch (const platform::PropertyListError&) {
         return {};
     }

@@ -1,14 +1,15 @@
 #pragma once
 
-#include <functional>
-#include <mutex>
+#include "Platform/Foundation/Files.h"
+
 #include <string>
 #include <vector>
 
 namespace corvane {
 
 /// Which half-restored items there are, in a small file, so that the next start removes what a crash left behind. It is
-/// a note, not a condition: where it can't be written, restores go on all the same. Any thread may use it.
+/// a note, not a condition: where it can't be written, restores go on all the same. Any thread and any process may use
+/// it.
 class RestoreLedger {
 public:
     /// What the names of half-restored items begin with.
@@ -24,16 +25,21 @@ public:
     void add(const std::string& path);
     void remove(const std::string& path);
 
+    /// Keeps `cleanUp` off, in every process, while the descriptor is open. Waits for a clean-up that is under way.
+    [[nodiscard]] platform::Descriptor beginRestore() const;
+
     /// Removes the items of restores that did not end, and answers which. Those that can't be removed yet, as on a disk
-    /// that isn't connected, stay noted.
+    /// that isn't connected, stay noted. Does nothing while a restore is running.
     std::vector<std::string> cleanUp();
 
 private:
+    void makeFolder() const;
+    platform::Descriptor lockRestores(int operation) const;
+    platform::Descriptor lockEntries() const;
     std::vector<std::string> read() const;
     void write(const std::vector<std::string>& entries) const;
 
     const std::string url_;
-    mutable std::mutex lock_;
 };
 
 } // namespace corvane

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace corvane {
@@ -34,21 +35,33 @@ void checkName(const std::string& name)
     throw RestoreError::failed(UILanguage::engineString({"not a file name: %@", name}));
 }
 
-/// The item while it isn't complete: it is gone at the end unless it has got its name by then.
+/// The item under its hidden name. It is removed at the end unless it has been renamed by then.
 class Temporary {
 public:
     Temporary(const std::string& folder, std::shared_ptr<RestoreLedger> ledger)
-        : path_(paths::append(folder, RestoreLedger::temporaryPrefix + platform::newUUID().substr(0, 12))),
+        : name_(RestoreLedger::temporaryPrefix + platform::newUUID().substr(0, 12)),
+          path_(paths::append(folder, name_)),
+          folder_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
           ledger_(std::move(ledger))
     {
-        if (ledger_)
-            ledger_->add(path_);
+        if (!folder_)
+            throw RestoreError(RestoreFailure::destinationMissing);
+        if (!ledger_)
+            return;
+        running_ = ledger_->beginRestore();
+        ledger_->add(path_);
     }
     ~Temporary()
     {
-        if (files::info(path_))
-            TreeCopier::removeTree(path_);
-        if (ledger_ && !files::info(path_))
+        // The folder may have been renamed during the copy, so it is reached through its descriptor.
+        const std::string folder = files::pathThrough(folder_);
+        TreeCopier::removeTree(paths::append(folder, name_));
+        if (!ledger_)
+            return;
+        // On a disk that was pulled, a removal may succeed in the kernel's cache alone: the entry then stays.
+        int error = 0;
+        const bool isRemoved = !files::info(folder_.get(), name_.c_str(), &error) && error == ENOENT;
+        if (isRemoved && isOnDisk(folder))
             ledger_->remove(path_);
     }
     Temporary(const Temporary&) = delete;
@@ -57,8 +70,21 @@ public:
     const std::string& path() const { return path_; }
 
 private:
+    static bool isOnDisk(const std::string& folder)
+    {
+        try {
+            files::flushNames(folder);
+            return true;
+        } catch (const platform::SystemError&) {
+            return false;
+        }
+    }
+
+    const std::string name_;
     const std::string path_;
+    const platform::Descriptor folder_;
     const std::shared_ptr<RestoreLedger> ledger_;
+    platform::Descriptor running_;
 };
 
 /// False where the name is taken.
@@ -82,9 +108,7 @@ bool moveTo(const std::string& from, const std::string& to)
 struct Restorer::Job {
     const Request& request;
     const std::string& folder;
-    const std::string& source;
-    const FileInfo& info;
-    const VersionReader::CancellationTest& isStopped;
+    const VersionReader::OpenItem& item;
     const std::function<void(const Stage&)>& progress;
 };
 
@@ -131,10 +155,15 @@ Restorer::Result Restorer::restore(const Request& request, const VersionReader::
     access.isCancelled = isCancelled;
     access.progress = [&](VersionReader::Stage stage) { progress({.kind = Stage::Kind::reading, .reading = stage}); };
     try {
-        return reader_->withItem(access,
-            [&](const std::string& path, const FileInfo& info, const VersionReader::CancellationTest& isStopped) {
-                return copy({request, folder, path, info, isStopped, progress});
-            });
+        return reader_->withItem(access, [&](const VersionReader::OpenItem& item) {
+            try {
+                return copy({request, folder, item, progress});
+            } catch (const RestoreError& error) {
+                if (error.kind() != RestoreFailure::cancelled)
+                    item.checkSource(); // a vanished backup explains the failure better
+                throw;
+            }
+        });
     } catch (const ReadError& error) {
         throw RestoreError(error);
     }
@@ -143,16 +172,17 @@ Restorer::Result Restorer::restore(const Request& request, const VersionReader::
 Restorer::Result Restorer::copy(const Job& job) const
 {
     const files::RefusingPlaceholders refusing;
-    if (DatalessFlag::isSet(files::flags(job.source)))
+    if (DatalessFlag::isSet(files::flags(job.item.path)))
         throw RestoreError(ReadError(ReadError::Kind::onlyInCloud));
-    if (job.info.kind == FileInfo::Kind::other)
+    if (job.item.info.kind == FileInfo::Kind::other)
         throw TreeCopier::notFileOrFolder();
-    if (job.isStopped())
+    if (job.item.isStopped())
         throw RestoreError(RestoreFailure::cancelled);
 
     job.progress({.kind = Stage::Kind::measuring});
-    const bool isFolder = job.info.kind == FileInfo::Kind::folder;
-    const std::int64_t size = isFolder ? TreeCopier::measure(job.source, job.isStopped) : job.info.size;
+    const bool isFolder = job.item.info.kind == FileInfo::Kind::folder;
+    const TreeTotals contents = isFolder ? TreeCopier::measure(job.item.path, job.item.isStopped) : TreeTotals();
+    const std::int64_t size = isFolder ? contents.bytes : job.item.info.size;
     const std::optional<std::int64_t> available = freeSpace_(job.folder);
     if (available && *available < size)
         throw RestoreError::notEnoughSpace(size, available);
@@ -161,10 +191,14 @@ Restorer::Result Restorer::copy(const Job& job) const
         job.progress({.kind = Stage::Kind::copying, .done = done, .total = size});
     };
     report(0);
-    TreeCopier copier(size, job.isStopped, report);
+    TreeCopier copier(size, job.item.isStopped, report);
     const Temporary temporary(job.folder, ledger_);
-    copier.copyItem(job.source, temporary.path());
-    if (job.isStopped())
+    copier.copyItem(job.item.path, temporary.path());
+    job.item.checkSource();
+    if (isFolder && TreeTotals{copier.copiedBytes(), copier.copiedItems() - 1} != contents)
+        throw RestoreError(ReadError(ReadError::Kind::snapshotGone));
+    copier.flush(job.item.path, temporary.path());
+    if (job.item.isStopped())
         throw RestoreError(RestoreFailure::cancelled);
 
     const platform::Calendar calendar = platform::Calendar::current();

@@ -16,7 +16,7 @@ namespace corvane {
 class TreeCopier;
 
 /// Copies a version of an item out of a backup into a folder of the user's. It never replaces anything, and nobody ever
-/// sees half an item: it grows under a hidden name and gets its own when it is complete.
+/// sees half an item: it grows under a hidden name and gets its own when it is complete and on the disk.
 class Restorer {
 public:
     struct Stage {

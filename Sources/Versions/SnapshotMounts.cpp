@@ -212,12 +212,13 @@ std::optional<VersionReader::Mount> VersionReader::tryMount(
     throw ReadError::failed(UILanguage::engineString("the snapshot didn’t mount"));
 }
 
-bool VersionReader::isMounted(const std::string& point)
+std::optional<MountedSnapshot> VersionReader::mountAt(const std::string& point)
 {
     const std::string resolved = resolvingExistingAncestor(point);
     const std::vector<MountedSnapshot> mounted = services_.mounter->mountedSnapshots();
-    return std::any_of(mounted.begin(), mounted.end(),
+    const auto found = std::ranges::find_if(mounted,
         [&](const MountedSnapshot& mount) { return mount.mountPoint == point || mount.mountPoint == resolved; });
+    return found == mounted.end() ? std::nullopt : std::optional(*found);
 }
 
 void VersionReader::unmountOwn(const std::string& point, const Guard&)

@@ -74,6 +74,7 @@ void TreeCopier::copyItem(const std::string& source, const std::string& destinat
         ++skippedOnlyInCloud_;
         return;
     }
+    items_ += info->kind != FileInfo::Kind::other;
     switch (info->kind) {
     case FileInfo::Kind::folder: return makeFolder(source, destination);
     case FileInfo::Kind::file: return makeFile(source, destination);
@@ -105,15 +106,14 @@ void TreeCopier::makeFile(const std::string& source, const std::string& destinat
         failToCreate(errno, destination);
     std::int64_t size = 0;
     try {
-        files::copyContent(source, file.get(), [&](std::int64_t bytes) {
+        size = files::copyContent(source, file.get(), [&](std::int64_t bytes) {
             checkStopped();
-            size = bytes;
             report(bytes);
         });
+        files::closeWritten(std::move(file));
     } catch (const SystemError& error) {
         throw copyError(error.number(), source);
     }
-    file.close();
     copyMarks(source, destination);
     done_ += size;
     report(0);
@@ -136,6 +136,15 @@ void TreeCopier::copyMarks(const std::string& source, const std::string& destina
 {
     try {
         files::copyMarks(source, destination);
+    } catch (const SystemError& error) {
+        throw copyError(error.number(), source);
+    }
+}
+
+void TreeCopier::flush(const std::string& source, const std::string& destination) const
+{
+    try {
+        files::flush(destination);
     } catch (const SystemError& error) {
         throw copyError(error.number(), source);
     }
@@ -185,15 +194,15 @@ void TreeCopier::report(std::int64_t ofCurrentFile)
     progress_(done_ + ofCurrentFile);
 }
 
-std::int64_t TreeCopier::measure(const std::string& folder, const std::function<bool()>& isStopped)
+TreeTotals TreeCopier::measure(const std::string& folder, const std::function<bool()>& isStopped)
 {
     const auto check = [&] {
         if (isStopped())
             throw RestoreError(RestoreFailure::cancelled);
     };
-    const std::int64_t size = treeSize(folder, check);
+    const TreeTotals totals = treeTotals(folder, check);
     check();
-    return size;
+    return totals;
 }
 
 namespace {

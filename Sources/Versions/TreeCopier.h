@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Time.h"
 #include "Sources/Versions/RestoreError.h"
+#include "Sources/Versions/TreeSize.h"
 
 #include <cstdint>
 #include <functional>
@@ -21,13 +22,18 @@ public:
     /// Throws `RestoreError`.
     void copyItem(const std::string& source, const std::string& destination);
 
+    /// Returns once the finished copy is on the disk. Throws `RestoreError`.
+    void flush(const std::string& source, const std::string& destination) const;
+
+    /// Files, folders and links, the top item included.
+    std::int64_t copiedItems() const { return items_; }
     std::int64_t copiedBytes() const { return done_; }
     int skippedOnlyInCloud() const { return skippedOnlyInCloud_; }
 
     /// The error for sockets and the like.
     static RestoreError notFileOrFolder();
-    /// The bytes of a folder's files. Throws `RestoreError` (`cancelled`).
-    static std::int64_t measure(const std::string& folder, const std::function<bool()>& isStopped);
+    /// What a folder holds. Throws `RestoreError` (`cancelled`).
+    static TreeTotals measure(const std::string& folder, const std::function<bool()>& isStopped);
     /// Removes a tree, also folders that refuse it. What can't be removed stays.
     static void removeTree(const std::string& path);
 
@@ -45,6 +51,7 @@ private:
     const std::function<bool()> isStopped_;
     const std::function<void(std::int64_t)> progress_;
     std::int64_t done_ = 0; // bytes of the files that are complete
+    std::int64_t items_ = 0;
     int skippedOnlyInCloud_ = 0;
     platform::Time lastReport_ = platform::Time::distantPast();
 };

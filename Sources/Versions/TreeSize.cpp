@@ -11,35 +11,30 @@ namespace corvane {
 namespace files = platform::files;
 using platform::FileInfo;
 
-std::int64_t treeSize(const std::string& folder, const std::function<void()>& checkpoint)
+TreeTotals treeTotals(const std::string& folder, const std::function<void()>& checkpoint)
 {
     constexpr int entriesBetweenCheckpoints = 500;
-    std::int64_t size = 0;
+    TreeTotals totals;
     int entries = 0;
     std::vector<std::string> folders = {folder};
     while (!folders.empty()) {
         const std::string current = std::move(folders.back());
         folders.pop_back();
-        std::vector<std::string> names;
-        try {
-            names = files::contents(current);
-        } catch (const platform::SystemError&) {
-            continue;
-        }
-        for (const std::string& name : names) {
+        for (const std::string& name : files::contentsIfReadable(current)) {
             if (++entries % entriesBetweenCheckpoints == 0 && checkpoint)
                 checkpoint();
             std::string path = platform::paths::append(current, name);
             const auto info = files::info(path);
             if (!info || DatalessFlag::isSet(files::flags(path)))
                 continue;
+            totals.items += info->kind != FileInfo::Kind::other;
             if (info->kind == FileInfo::Kind::folder)
                 folders.push_back(std::move(path));
             else if (info->kind == FileInfo::Kind::file)
-                size += info->size;
+                totals.bytes += info->size;
         }
     }
-    return size;
+    return totals;
 }
 
 } // namespace corvane

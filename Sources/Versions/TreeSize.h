@@ -6,9 +6,20 @@
 
 namespace corvane {
 
-/// The bytes of all files below a folder, hidden ones and those in packages included. What can't be read counts
-/// nothing, and neither does what is only in the cloud. `checkpoint` is called every now and then; what it throws ends
-/// the walk.
-std::int64_t treeSize(const std::string& folder, const std::function<void()>& checkpoint = nullptr);
+struct TreeTotals {
+    std::int64_t bytes = 0; // of the regular files
+    std::int64_t items = 0; // files, folders and links
+
+    friend bool operator==(const TreeTotals&, const TreeTotals&) = default;
+};
+
+/// What lies below a folder, hidden items and the contents of packages included. Unreadable items and cloud
+/// placeholders are not counted. `checkpoint` is called every now and then; what it throws ends the walk.
+TreeTotals treeTotals(const std::string& folder, const std::function<void()>& checkpoint = nullptr);
+
+inline std::int64_t treeSize(const std::string& folder, const std::function<void()>& checkpoint = nullptr)
+{
+    return treeTotals(folder, checkpoint).bytes;
+}
 
 } // namespace corvane

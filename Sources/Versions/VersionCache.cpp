@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace corvane {
@@ -78,10 +79,15 @@ void removeSession(SnapshotMounting& mounter, const std::string& session)
 const std::string& VersionCache::defaultParent()
 {
     static const auto& parent = *new std::string([] {
-        const std::string folder =
-            paths::append(platform::folders::temporary(), platform::Settings::shared().bundleIdentifier);
-        const bool isAnothers = files::info(folder) && !isOwnFolder(folder);
-        return resolvingExistingAncestor(isAnothers ? concat(folder, "-", ::getuid()) : folder);
+        // Only the folder above is resolved: a link in the place of the cache's own folder may be anybody's.
+        const std::string& name = platform::Settings::shared().bundleIdentifier;
+        const std::string shared = paths::append(resolvingExistingAncestor(platform::folders::temporary()), name);
+        for (const std::string& folder : {shared, concat(shared, "-", ::getuid())}) {
+            ::mkdir(folder.c_str(), 0700);
+            if (isOwnFolder(folder))
+                return folder;
+        }
+        return paths::append(resolvingExistingAncestor(platform::folders::caches()), name);
     }());
     return parent;
 }
@@ -171,7 +177,7 @@ void VersionCache::removeStaleSessions(SnapshotMounting& mounter, const std::str
 {
     const std::string own = resolvingExistingAncestor(ownRoot);
     const std::string folder = resolvingExistingAncestor(parent);
-    if (!isOwnFolder(folder))
+    if (!isOwnFolder(parent))
         return;
     for (const std::string& name : files::contentsIfReadable(folder)) {
         const std::string session = paths::append(folder, name);

@@ -105,11 +105,15 @@ public:
 
     const std::string& point() const { return mount_.point; }
 
-    /// Others' mounts may end at any time, and what was in them then looks deleted.
+    /// Another process's mount may end at any time, and a snapshot may be deleted under any mount. Either way its
+    /// items then look deleted.
     bool isStillThere() const
     {
         const auto now = platform::files::info(mount_.point);
-        return atFirst_ && now && now->device == atFirst_->device && reader_.isMounted(mount_.point);
+        if (!atFirst_ || !now || now->device != atFirst_->device)
+            return false;
+        const std::optional<MountedSnapshot> mounted = reader_.mountAt(mount_.point);
+        return mounted && reader_.mounter().snapshotExists(*mounted);
     }
 
 private:
@@ -123,16 +127,20 @@ void VersionReader::withBackupItem(const Access& access, bool holdsTurn, const I
 {
     const Guard guard = lockUnlessCancelled(access.isCancelled);
     const MountUse mount(*this, guard, mountFor(access, holdsTurn, guard));
+    const auto checkSource = [&] {
+        if (!mount.isStillThere())
+            throw ReadError(ReadFailure::snapshotGone);
+    };
     try {
         const Item item = locateItem(access.path, mount.point(), access.source);
-        body(item.path, item.info, access.isCancelled);
+        body({item.path, item.info, access.isCancelled, checkSource});
     } catch (const ReadError& error) {
-        if (error.kind() == ReadFailure::fileNotInBackup && !mount.isStillThere())
-            throw ReadError(ReadFailure::snapshotGone);
+        if (error.kind() != ReadFailure::cancelled && error.kind() != ReadFailure::snapshotGone)
+            checkSource();
         throw;
     }
-    if (access.provesAbsence && !mount.isStillThere())
-        throw ReadError(ReadFailure::snapshotGone);
+    if (access.provesAbsence)
+        checkSource();
 }
 
 std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std::vector<std::string>& paths,

@@ -95,17 +95,23 @@ public:
         CancellationTest isCancelled;
         StageCallback progress;
     };
+    /// An item while its snapshot is mounted.
+    struct OpenItem {
+        std::string path; // inside the snapshot
+        platform::FileInfo info;
+        CancellationTest isStopped;
+        /// Throws `snapshotGone` if the mount has ended or its snapshot was deleted. What vanishes with a snapshot
+        /// looks like a shorter folder, not like an error, so a copy calls this before it counts as complete.
+        std::function<void()> checkSource;
+    };
     /// Runs `body` on the item while its snapshot is mounted and gives its answer. It waits for its turn at the backup
-    /// disk if it needs that. `body(path, info, isStopped)` gets the item's place in the snapshot; it must not use the
-    /// reader. Throws `ReadError` and what `body` throws.
+    /// disk if it needs that. `body` gets an `OpenItem` and must not use the reader.
+    /// Throws `ReadError` and what `body` throws.
     template <class Body>
     auto withItem(const Access& access, const Body& body)
     {
-        std::optional<
-            std::invoke_result_t<const Body&, const std::string&, const platform::FileInfo&, const CancellationTest&>>
-            result;
-        reachItem(access, [&](const std::string& path, const platform::FileInfo& item,
-                              const CancellationTest& isStopped) { result.emplace(body(path, item, isStopped)); });
+        std::optional<std::invoke_result_t<const Body&, const OpenItem&>> result;
+        reachItem(access, [&](const OpenItem& item) { result.emplace(body(item)); });
         return std::move(*result);
     }
 
@@ -149,7 +155,7 @@ private:
         platform::FileInfo info;
     };
     struct NeedsDiskTurn {};
-    using ItemBody = std::function<void(const std::string&, const platform::FileInfo&, const CancellationTest&)>;
+    using ItemBody = std::function<void(const OpenItem&)>;
 
     bool isClosed();
     void reachItem(const Access& access, const ItemBody& body);
@@ -164,7 +170,8 @@ private:
         std::optional<double> timeout, const Guard& guard);
     std::optional<Mount> tryMount(
         const VersionSource& source, const std::string& device, std::optional<double> timeout, const Guard& guard);
-    bool isMounted(const std::string& point);
+    std::optional<MountedSnapshot> mountAt(const std::string& point);
+    bool isMounted(const std::string& point) { return mountAt(point).has_value(); }
     void unmountOwn(const std::string& point, const Guard& guard);
     void addLeftover(const std::string& point);
     void recheckLateMount(const std::string& point);
@@ -172,9 +179,8 @@ private:
     std::string itemURL(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
     Item locateItem(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
 
-    std::string copyVersion(
-        const Item& item, const Request& request, const CancellationTest& isStopped, const StageCallback& progress);
-    void checkSize(const Item& item, const Request& request, const CancellationTest& isStopped) const;
+    std::string copyVersion(const OpenItem& item, const Request& request, const StageCallback& progress);
+    std::int64_t checkedSize(const OpenItem& item, const Request& request) const;
 
     const std::unique_ptr<VersionCache> cache_;
     const Services services_;

@@ -54,16 +54,16 @@ std::string VersionReader::read(
     access.mayAttach = request.mayAttach;
     access.isCancelled = isCancelled;
     access.progress = progress;
-    return withItem(access, [&](const std::string& path, const FileInfo& info, const CancellationTest& isStopped) {
+    return withItem(access, [&](const OpenItem& item) {
         if (std::optional<std::string> copy = cache_->cachedCopy(request.path, request.backupKey))
             return std::move(*copy); // somebody else's read, made while this one waited
         const files::RefusingPlaceholders refusing;
-        return copyVersion({path, info}, request, isStopped, progress);
+        return copyVersion(item, request, progress);
     });
 }
 
-/// Whether the item may be read, by its kind, its size and what the user asked for.
-void VersionReader::checkSize(const Item& item, const Request& request, const CancellationTest& isStopped) const
+/// The item's size. Throws if the item may not be read, by its kind, its size and what the user asked for.
+std::int64_t VersionReader::checkedSize(const OpenItem& item, const Request& request) const
 {
     if (DatalessFlag::isSet(files::flags(item.path)))
         throw ReadError(ReadFailure::onlyInCloud);
@@ -74,7 +74,7 @@ void VersionReader::checkSize(const Item& item, const Request& request, const Ca
         if (!isPackageExtension(paths::lastComponent(item.path)))
             throw ReadError(ReadFailure::isFolder);
         size = treeSize(item.path, [&] {
-            if (isStopped())
+            if (item.isStopped())
                 throw ReadError(ReadFailure::cancelled);
         });
         break;
@@ -91,13 +91,13 @@ void VersionReader::checkSize(const Item& item, const Request& request, const Ca
         throw ReadError::tooLarge(size);
     if ((size > limits_.automaticLimit && !request.userClicked) || (request.sizeLimit && size > *request.sizeLimit))
         throw ReadError::needsClick(size);
+    return size;
 }
 
-std::string VersionReader::copyVersion(
-    const Item& item, const Request& request, const CancellationTest& isStopped, const StageCallback& progress)
+std::string VersionReader::copyVersion(const OpenItem& item, const Request& request, const StageCallback& progress)
 {
-    checkSize(item, request, isStopped);
-    if (isStopped())
+    const std::int64_t size = checkedSize(item, request);
+    if (item.isStopped())
         throw ReadError(ReadFailure::cancelled);
     progress(Stage::copying);
 
@@ -106,11 +106,14 @@ std::string VersionReader::copyVersion(
     const platform::Deadline deadline = platform::Deadline::after(limits_.copyDeadline);
     try {
         cache_->makeCopyFolder(copy);
-        copyForReading(item.path, partial, [&] { return deadline.hasPassed() || isStopped(); });
+        copyForReading(item.path, partial, [&] { return deadline.hasPassed() || item.isStopped(); });
+        item.checkSource();
+        if (item.info.kind == FileInfo::Kind::folder && treeSize(partial) != size)
+            throw ReadError(ReadFailure::snapshotGone);
         files::move(partial, copy);
     } catch (const ReadError& error) {
         removeQuietly(partial);
-        if (error.kind() != ReadFailure::cancelled || isStopped())
+        if (error.kind() != ReadFailure::cancelled || item.isStopped())
             throw;
         // tr: Ends “copy failed: …”: copying a version out of the backup took too long.
         throw copyFailed(UILanguage::engineString("timed out"));

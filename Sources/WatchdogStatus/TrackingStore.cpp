@@ -111,15 +111,19 @@ private:
     {
         // Each scope's newest set, with the start of the complete sets that lead up to it without a break.
         std::optional<Query> rows = queryIfThere(database_, R"(
-            SELECT s.scope, s.older_key, s.newer_key, s.status, r.start, r.first
-            FROM change_sets s
-            LEFT JOIN (
-                SELECT c.scope, min(c.older_key) AS start, min(c.newer_key) AS first FROM change_sets c
-                WHERE c.status = 'complete' AND c.newer_key > coalesce(
-                    (SELECT max(b.newer_key) FROM change_sets b WHERE b.scope = c.scope AND b.status != 'complete'), -1)
+            WITH scopes AS MATERIALIZED (
+                SELECT scope, max(newer_key) AS newest,
+                    coalesce(max(newer_key) FILTER (WHERE status != 'complete'), -1) AS last_break
+                FROM change_sets GROUP BY scope
+            ), runs AS MATERIALIZED (
+                SELECT c.scope, min(c.older_key) AS start, min(c.newer_key) AS first
+                FROM scopes n JOIN change_sets c ON c.scope = n.scope
+                WHERE c.status = 'complete' AND c.newer_key > n.last_break
                 GROUP BY c.scope
-            ) r ON r.scope = s.scope
-            WHERE s.newer_key = (SELECT max(m.newer_key) FROM change_sets m WHERE m.scope = s.scope))");
+            )
+            SELECT s.scope, s.older_key, s.newer_key, s.status, r.start, r.first
+            FROM scopes n JOIN change_sets s ON s.scope = n.scope AND s.newer_key = n.newest
+            LEFT JOIN runs r ON r.scope = s.scope)");
         const auto time = [&](int column) { return Time{static_cast<double>(rows->integer(column))}; };
         std::vector<TrackingStore::SetRow> sets;
         while (rows && rows->step()) {

@@ -5,8 +5,11 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/Disks/MountTable.h"
+#include "Sources/Backups/Disks/SnapshotListing.h"
 #include "Sources/Backups/TimeMachine/TMUtil.h"
 #include "Sources/Base/ExistingAncestor.h"
+
+#include <algorithm>
 
 namespace corvane {
 
@@ -88,6 +91,21 @@ std::vector<MountedSnapshot> LiveSnapshotMounter::mountedSnapshots()
             mounted.push_back(std::move(*snapshot));
     }
     return mounted;
+}
+
+bool LiveSnapshotMounter::snapshotExists(const MountedSnapshot& mount)
+{
+    for (const MountTable::Entry& volume : MountTable::current()) {
+        if (volume.from != mount.device)
+            continue;
+        try {
+            const std::vector<SnapshotListing::Entry> snapshots = SnapshotListing::list(volume.on);
+            return std::ranges::find(snapshots, mount.snapshot, &SnapshotListing::Entry::name) != snapshots.end();
+        } catch (const SnapshotListing::Failed&) {
+            return false;
+        }
+    }
+    return false;
 }
 
 void LiveSnapshotMounter::mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint)

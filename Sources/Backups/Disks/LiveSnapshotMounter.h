@@ -14,6 +14,7 @@ public:
     LiveSnapshotMounter(const std::string& mountRoot, const std::string& unmountRoot, double timeout);
 
     std::vector<MountedSnapshot> mountedSnapshots() override;
+    bool snapshotExists(const MountedSnapshot& mount) override;
     void mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint) override;
     void mount(
         const std::string& snapshot, const std::string& device, const std::string& mountPoint, double timeout) override;

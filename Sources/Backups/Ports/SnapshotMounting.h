@@ -57,6 +57,9 @@ public:
     /// In the order of the mount table.
     virtual std::vector<MountedSnapshot> mountedSnapshots() = 0;
 
+    /// Whether the mount's snapshot is still on its disk. A mount can outlive its snapshot, and then looks empty.
+    virtual bool snapshotExists(const MountedSnapshot&) { return true; }
+
     /// Mounts a snapshot read-only at an empty folder.
     virtual void mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint) = 0;
     virtual void mount(

@@ -19,6 +19,7 @@ enum class ChangeVisibility { shown, hidden };
 constexpr auto caseNames(ChangeVisibility) { return std::to_array<std::string_view>({"mine", "background"}); }
 
 /// What the user chose to show or to hide, against the file manager's rules. A path without a choice follows these.
+/// Paths are compared canonically, and a match is answered in the spelling that was asked for.
 struct FolderOverrides {
     using Choices = std::map<std::string, ChangeVisibility, std::less<>>;
     using Choice = std::pair<std::string, ChangeVisibility>; // with the path for which it was made

@@ -1,5 +1,7 @@
 #include "Sources/Browse/Visibility/FolderOverrides.h"
 
+#include "Sources/Base/StoredPath.h"
+
 #include <nlohmann/json.hpp>
 
 namespace corvane {
@@ -11,7 +13,7 @@ json encodedChoices(const FolderOverrides::Choices& choices)
 {
     json object = json::object();
     for (const auto& [path, visibility] : choices)
-        object[path] = caseName(visibility);
+        object[storedForm(path)] = caseName(visibility);
     return object;
 }
 
@@ -22,7 +24,7 @@ FolderOverrides::Choices decodedChoices(const json& object)
         const auto visibility = caseNamed<ChangeVisibility>(name.get_ref<const std::string&>());
         if (!visibility)
             throw FolderOverrides::DecodingError("a stored choice is neither to show nor to hide");
-        choices.emplace(path, *visibility);
+        choices.emplace(pathOfStoredForm(path), *visibility);
     }
     return choices;
 }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
+#include <system_error>
 #include <utility>
 
 namespace corvane {
@@ -22,7 +23,6 @@ namespace {
 
 constexpr double segmentCloseTimeout = 15; // seconds
 constexpr double shareForStream = 0.9;     // of the time for a stop; the rest is for what has to be written
-/// The setting that names the start of a segment that is not closed yet.
 
 /// 0 where it can't be read: then all that was ever pruned stays unclaimed.
 std::int64_t pruneGeneration(JournalStore& store)
@@ -342,7 +342,11 @@ void JournalRecorder::rollOver()
         if (isStarted_ && !isStopped_)
             beginNextSegment();
     }
-    gaps_->scheduleFill();
+    try {
+        gaps_->scheduleFill();
+    } catch (const std::system_error& error) { // no thread; the next roll-over tries again
+        context_->fail(concat("cannot fill gaps now: ", error.what()));
+    }
 }
 
 void JournalRecorder::beginNextSegment()
@@ -375,12 +379,17 @@ void JournalRecorder::stop(double timeout)
     context_->endBy(Deadline::after(timeout * shareForStream)); // also ends the wait of a roll-over that is running
     {
         const std::lock_guard guard(closingLock_);
-        if (!closing_.joinable())
-            closing_ =
-                platform::startThread("corvane.recorder.stop", platform::Quality::userInitiated, [this, timeout] {
-                    close(timeout);
-                    closed_.signal();
-                });
+        const auto closeAndSignal = [this, timeout] {
+            close(timeout);
+            closed_.signal();
+        };
+        try {
+            if (!closing_.joinable())
+                closing_ =
+                    platform::startThread("corvane.recorder.stop", platform::Quality::userInitiated, closeAndSignal);
+        } catch (const std::system_error&) { // no thread: the stream's own deadlines have to do
+            closeAndSignal();
+        }
     }
     if (closed_.wait(end))
         closed_.signal(); // for others that wait

@@ -30,7 +30,7 @@ ScanIndexComparison::Lookup lookUp(const BackupTree& tree, const std::string& pa
             return std::move(*item);
         return ScanIndexComparison::Absent();
     } catch (const BackupTreeError& error) {
-        if (error.isGone())
+        if (!error.isLasting())
             throw;
         return ScanIndexComparison::Unreadable();
     }
@@ -105,6 +105,7 @@ ScannerOutcome PairChecks::run(
     lastAttempt_ = context_.now();
     backups_.forgetKept();
     context_.state.setPhase(BackupScannerStatus::Phase::checking);
+    const std::int64_t endedAtStart = context_.sessionsEnded(); // a Stop may come while the backups are mounted
     const PairOpening::Result opened = opening_.open(pair, nullptr);
     if (!opened.trees) {
         if (opened.failure)
@@ -112,7 +113,7 @@ ScannerOutcome PairChecks::run(
         return opened.outcome;
     }
     try {
-        return check(indexed, pair, *opened.trees, records);
+        return check(indexed, pair, *opened.trees, records, endedAtStart);
     } catch (const std::exception& error) {
         const auto* const treeError = dynamic_cast<const BackupTreeError*>(&error);
         if (treeError && treeError->isGone()) {
@@ -130,10 +131,10 @@ ScannerOutcome PairChecks::run(
 }
 
 ScannerOutcome PairChecks::check(const IndexedPair& indexed, const ScanPair& pair, const PairTrees& trees,
-    const std::vector<ChangeSetRecord>& records)
+    const std::vector<ChangeSetRecord>& records, std::int64_t endedAtStart)
 {
     const BackupScannerConfiguration& configuration = context_.configuration;
-    Walk walk{{}, nextOrientation(), context_.now(), context_.sessionsEnded()};
+    Walk walk{{}, nextOrientation(), context_.now(), endedAtStart};
     const bool isBackward = walk.orientation == Orientation::backward;
     const TreeScan scan{.target = isBackward ? trees.older : trees.newer,
         .reference = isBackward ? trees.newer : trees.older,

@@ -51,7 +51,7 @@ private:
 
     Orientation nextOrientation() const;
     ScannerOutcome check(const BackupScanPlan::IndexedPair& indexed, const ScanPair& pair, const PairTrees& trees,
-        const std::vector<ChangeSetRecord>& records);
+        const std::vector<ChangeSetRecord>& records, std::int64_t endedAtStart);
     ScannerOutcome recordUnreadable(const BackupScanPlan::IndexedPair& indexed, const ScanPair& pair, const Walk& walk);
     void recordComparison(const BackupScanPlan::IndexedPair& indexed, const Walk& walk,
         const ScanIndexComparison& comparison, std::int64_t indexEntries);

@@ -4,6 +4,7 @@
 #include "Sources/Scan/TreeScan.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 
 namespace corvane {
@@ -248,9 +249,16 @@ ScannerOutcome Walk::fail(const std::exception& error)
             // What isn't saved is scanned again.
         }
     }
-    if (const auto* const tree = dynamic_cast<const BackupTreeError*>(&error); tree && tree->isGone())
+    const auto* const tree = dynamic_cast<const BackupTreeError*>(&error);
+    if (tree && tree->isGone())
         return loseBackup();
     const LogText text = errorText(error);
+    if (tree && tree->number() == EIO) {
+        // A bad sector fails the same way each time. Counted like this, it can't hold up the other pairs for ever.
+        services_.backups.closeAll();
+        context_.recordError(text.text());
+        return services_.failures.record(pair_, scopes_, text, true);
+    }
     context_.log(PipelineLogLevel::error, {"backfill: ", pair_.label(), ": ", text});
     context_.recordError(text.text());
     try {

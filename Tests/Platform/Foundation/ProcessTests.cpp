@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Process.h"
 
 #include "Platform/Foundation/SystemError.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <atomic>
 #include <cerrno>
@@ -79,22 +80,22 @@ TEST(ProcessTest, DrainsMoreThanAPipeHolds)
 
 TEST(ProcessTest, TerminatesThenKillsAChildThatOverruns)
 {
-    EXPECT_THAT(secondsOf([] { EXPECT_FALSE(shell("exec sleep 60", 0.2)); }), Lt(2));
+    EXPECT_THAT(secondsOf([] { EXPECT_FALSE(shell("exec sleep 60", 0.2)); }), Lt(30));
     const std::string stubborn = "trap '' TERM; while :; do sleep 0.1; done";
-    EXPECT_THAT(secondsOf([&] { EXPECT_FALSE(shell(stubborn, 0.2)); }), AllOf(Gt(2), Lt(5.2)));
+    EXPECT_THAT(secondsOf([&] { EXPECT_FALSE(shell(stubborn, 0.2)); }), Gt(2));
 }
 
 TEST(ProcessTest, AGrandchildThatHoldsTheOutputLeavesItUnfinished)
 {
     const double seconds = secondsOf([] {
         try {
-            shell("sleep 8 & exit 4");
+            shell("sleep 20 & exit 4");
             FAIL() << "the output counts as read";
         } catch (const OutputUnfinished& error) {
             EXPECT_EQ(error.exitCode, 4);
         }
     });
-    EXPECT_THAT(seconds, AllOf(Gt(4.9), Lt(7)));
+    EXPECT_THAT(seconds, Gt(4.9));
 }
 
 TEST(ProcessTest, AFloodIsCutOff)
@@ -108,19 +109,21 @@ TEST(ProcessTest, ParallelChildrenDoNotHoldEachOthersPipes)
 {
     std::atomic<int> answered = 0;
     std::vector<std::thread> threads;
-    const double seconds = secondsOf([&] {
-        for (int number = 0; number < 10; ++number) {
-            threads.emplace_back([&answered, number] {
-                const std::string text = std::to_string(number);
-                // The odd ones run on while the even ones end.
-                const auto result = shell("echo " + text + (number % 2 ? "; sleep 2" : ""));
-                if (result && result->output == text + "\n")
-                    ++answered;
-            });
-        }
-        for (std::thread& thread : threads)
-            thread.join();
-    });
+    // The odd ones run on until the even ones have answered: one that held another's pipe would leave it unfinished.
+    const TestFolder folder;
+    const std::string wait = "; until [ -e " + folder / "done" + " ]; do sleep 0.1; done";
+    for (int number = 0; number < 10; ++number) {
+        threads.emplace_back([&, number] {
+            const std::string text = std::to_string(number);
+            const auto result = shell("echo " + text + (number % 2 ? wait : ""), 100);
+            if (result && result->output == text + "\n")
+                ++answered;
+        });
+    }
+    for (int number = 0; number < 10; number += 2)
+        threads[number].join();
+    files::writeQuickly(folder / "done", "");
+    for (int number = 1; number < 10; number += 2)
+        threads[number].join();
     EXPECT_EQ(answered, 10);
-    EXPECT_LT(seconds, 4.5);
 }

@@ -14,30 +14,32 @@ constexpr double longTime = 60;
 
 TEST(BoundedWork, AnswersWhoWaitsLongEnough)
 {
-    platform::Semaphore mayEnd;
-    std::atomic<int> runs = 0;
-    BoundedWork<int, int> work("test", [&](int input) {
-        mayEnd.wait();
-        ++runs;
-        return input * 10;
-    });
-    EXPECT_EQ(work.run(1, 0), std::nullopt);
-    EXPECT_EQ(work.run(2, 0.01), std::nullopt);
+    // Nothing tells when a caller has begun to wait. On a busy machine it may come after the first run has ended, and
+    // starts a run of its own; the scene is then played again with a longer run.
+    for (int milliseconds = 100;; milliseconds *= 2) {
+        platform::Semaphore mayEnd;
+        std::atomic<int> runs = 0;
+        BoundedWork<int, int> work("test", [&](int input) {
+            if (input == 1) {
+                mayEnd.wait();
+                std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+            }
+            ++runs;
+            return input * 10;
+        });
+        EXPECT_EQ(work.run(1, 0), std::nullopt);
+        EXPECT_EQ(work.run(2, 0.01), std::nullopt);
 
-    // The first run goes on and answers whoever comes meanwhile, whatever their input.
-    platform::Semaphore isWaiting;
-    std::thread later([&] {
-        isWaiting.wait();
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        // The first run goes on and answers whoever comes meanwhile, whatever their input.
         mayEnd.signal();
-    });
-    isWaiting.signal();
-    EXPECT_EQ(work.run(3, longTime), 10);
-    later.join();
-    EXPECT_EQ(runs, 1);
-
-    mayEnd.signal();
-    EXPECT_EQ(work.run(5, longTime), 50);
+        const std::optional<int> answer = work.run(3, longTime);
+        if (answer == 30 && milliseconds < 10'000)
+            continue;
+        EXPECT_EQ(answer, 10);
+        EXPECT_EQ(runs, 1);
+        EXPECT_EQ(work.run(5, longTime), 50);
+        return;
+    }
 }
 
 TEST(BoundedWork, SurvivesItsFailure)

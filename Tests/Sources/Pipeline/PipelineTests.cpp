@@ -35,6 +35,7 @@ struct PipelineTest : StoreTest {
     const std::shared_ptr<FakeActivity> activity = std::make_shared<FakeActivity>();
     std::vector<std::int64_t> days; // of the backups that Time Machine lists
     int listChecks = 0;
+    double checkInterval = 300;
     LogLines lines;
     std::shared_ptr<Pipeline> pipeline = make();
 
@@ -69,7 +70,9 @@ struct PipelineTest : StoreTest {
         services.control = services.work = services.filler = services.leftoverWork = queue;
         services.now = executor.clock();
         services.log = lines.log();
-        return std::make_shared<Pipeline>(PipelineConfiguration(file, {scope}), std::move(services));
+        PipelineConfiguration configuration(file, {scope});
+        configuration.indexCheckInterval = checkInterval;
+        return std::make_shared<Pipeline>(configuration, std::move(services));
     }
 
     /// The engine's steps never run on the main thread.
@@ -144,6 +147,8 @@ TEST_F(PipelineTest, TheRealReasonStaysWhereTheRecorderLockCanNotBeOpened)
 
 TEST_F(PipelineTest, ChecksAgainAtTheMomentWhenAWaitEnds)
 {
+    checkInterval = 700; // the wait ends between two periodic checks
+    pipeline = make();
     days = {8, 9};
     activity->isRunning = true;
     pipeline->start();
@@ -153,6 +158,20 @@ TEST_F(PipelineTest, ChecksAgainAtTheMomentWhenAWaitEnds)
     advance(1799);
     EXPECT_EQ(pipeline->status().index.runs, 0);
     advance(1);
+    EXPECT_EQ(pipeline->status().index.runs, 1);
+}
+
+TEST_F(PipelineTest, AStepThatThrowsIsLoggedAndTheNextOneComes)
+{
+    pipeline->start();
+    advance(0);
+    days = {8, 9};
+    lines.take();
+    source->whenAsked = [] { throw std::runtime_error("no more threads"); };
+    advance(300);
+    EXPECT_THAT(lines.take(), Contains(HasSubstr("no more threads")));
+    source->whenAsked = nullptr;
+    advance(900);
     EXPECT_EQ(pipeline->status().index.runs, 1);
 }
 

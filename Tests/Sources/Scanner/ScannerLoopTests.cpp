@@ -357,4 +357,47 @@ TEST_F(ScannerLoopTest, ChecksSetsOfTheJournal)
     EXPECT_TRUE(hasLogged("the scan DISAGREES with changes the backups show, e.g. /home/new (bothOpposite)"));
 }
 
+TEST_F(ScannerTest, APassingFailureOfTheDiskIsNoUnreadableFolder)
+{
+    for (const int number : {ENOTCONN, EMFILE, EIO}) {
+        const std::int64_t first = 10 + 2 * static_cast<std::int64_t>(backups.size());
+        list.dates.clear();
+        backUp(first).folder("/home/a", 7);
+        MemoryTree& newer = backUp(first + 1).folder("/home/a", 8).file("/home/a/new", 9);
+        newer.onList = [number](const std::string& path) {
+            if (path == "/home/a")
+                throw BackupTreeError::unreadable(path, number);
+        };
+        now = now + work();
+        EXPECT_THAT(changes(first + 1), testing::ElementsAre("no set")) << number;
+        newer.onList = nullptr;
+        work();
+        EXPECT_THAT(changes(first + 1), testing::ElementsAre("added /home/a/new")) << number;
+    }
+}
+
+TEST_F(ScannerTest, AScopeAddedDuringAWalkIsWalkedToo)
+{
+    backUp(10).folder("/home/a", 7).folder("/work", 20);
+    MemoryTree& newer = backUp(11).folder("/home/a", 8).folder("/work", 21).file("/work/new", 22);
+    newer.onList = [this](const std::string&) { isOnMains = false; };
+    work();
+    ASSERT_THAT(changes(11), testing::ElementsAre("no set"));
+
+    newer.onList = nullptr;
+    isOnMains = true;
+    configuration.scopes.push_back("/work");
+    restart();
+    work();
+    EXPECT_THAT(changes(11, "/work"), testing::ElementsAre("added /work/new"));
+}
+
+TEST(ScannerServices, CopiesOfTheRandomSourceDoNotRepeatEachOther)
+{
+    const ScannerServices services;
+    const ReservoirPick::Random first = services.random;
+    const ReservoirPick::Random second = services.random;
+    EXPECT_NE(first(INT64_MAX), second(INT64_MAX));
+}
+
 } // namespace

@@ -6,6 +6,7 @@
 #include "Tests/Support/TestFolder.h"
 
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -47,7 +48,11 @@ protected:
         const Restorer restorer(reader, ledger, [&](const std::string&) { return space; });
         return restorer.restore(
             {machine.path(file), VersionSource::backup(backup.name), machine.path(folder), name, backup.date},
-            isCancelled, [&](const Restorer::Stage& stage) { stages.push_back(stage); });
+            isCancelled, [&](const Restorer::Stage& stage) {
+                stages.push_back(stage);
+                if (stage.kind == Restorer::Stage::Kind::copying && onCopying)
+                    std::exchange(onCopying, nullptr)();
+            });
     }
     RestoreError errorOf(
         const std::string& file, const std::string& name, const VersionReader::CancellationTest& isCancelled = never)
@@ -68,6 +73,7 @@ protected:
     std::optional<std::int64_t> space = 1 << 20;
     std::string folder = "Desktop";
     std::vector<Restorer::Stage> stages;
+    std::function<void()> onCopying; // after measuring
 };
 
 TEST_F(Restoring, BringsItemsBackAsTheyWere)
@@ -119,6 +125,63 @@ TEST_F(Restoring, LeavesNothingBehindWhereItFails)
     ASSERT_FALSE(mounted.empty());
     folder = mounted.back().mountPoint;
     EXPECT_EQ(errorOf("Project", "a"), RestoreError(Kind::destinationInsideSnapshot)) << folder;
+}
+
+TEST_F(Restoring, FailsWhenItsSourceShrinksMeanwhile)
+{
+    onCopying = [&] {
+        ::chmod(backup.path("Project/Sub").c_str(), 0700);
+        files::remove(backup.path("Project/Sub/deep.txt"));
+    };
+    EXPECT_EQ(errorOf("Project", "a").kind(), Kind::read);
+    EXPECT_THAT(files::contents(machine.path("Desktop")), testing::IsEmpty());
+}
+
+TEST_F(Restoring, IsLeftAloneByACleanUpAndFollowsARenamedFolder)
+{
+    RestoreLedger other(ledger->url()); // as another process has it
+    const auto cleanUp = [&] {
+        EXPECT_THAT(other.cleanUp(), testing::IsEmpty());
+        return false;
+    };
+    EXPECT_EQ(restore("Project", "a", cleanUp).bytes, 15);
+    EXPECT_EQ(machine.read("Desktop/a/Sub/deep.txt"), "deep");
+
+    const auto rename = [&] {
+        if (files::contentsIfReadable(machine.path("Desktop")).size() == 2)
+            machine.move("Desktop", "Elsewhere");
+        return false;
+    };
+    EXPECT_EQ(errorOf("Project", "b", rename).kind(), Kind::failed);
+    EXPECT_THAT(files::contents(machine.path("Elsewhere")), testing::ElementsAre("a"));
+    EXPECT_THAT(ledger->entries(), testing::IsEmpty());
+}
+
+TEST(RestoreLedger, NeverLeadsToTheUsersOwnFiles)
+{
+    const TestFolder folder;
+    RestoreLedger ledger(folder / "restores-in-progress.json");
+    files::createFolders(folder / "documents");
+    files::writeQuickly(folder / "documents/a", "x");
+    ASSERT_EQ(::symlink("documents", (folder / ".corvane-restore-link").c_str()), 0);
+    ledger.add(folder / "documents" + '\0' + "/.corvane-restore-1");
+    ledger.add(folder / ".corvane-restore-link/");
+    ledger.add(".corvane-restore-2");
+    EXPECT_THAT(ledger.cleanUp(), testing::IsEmpty());
+    EXPECT_TRUE(files::exists(folder / "documents/a"));
+    EXPECT_THAT(ledger.entries(), testing::IsEmpty());
+}
+
+TEST(RestoreLedger, RemembersAnyPathUntilItsDiskIsBack)
+{
+    const TestFolder folder;
+    RestoreLedger ledger(folder / "restores-in-progress.json");
+    const std::string left = folder / "100%41 \xff/.corvane-restore-1";
+    files::createFolders(paths::parent(left)); // a mount point without its disk
+    ledger.add(left);
+    EXPECT_THAT(ledger.cleanUp(), testing::IsEmpty());
+    files::createFolders(left);
+    EXPECT_EQ(ledger.cleanUp(), std::vector{left});
 }
 
 TEST(RestoreLedger, RemovesWhatACrashLeft)
@@ -173,7 +236,8 @@ TEST(ItemCopy, KeepsHolesAndNeverReplaces)
     const TestFolder folder;
     {
         const Descriptor file(::open((folder / "a").c_str(), O_WRONLY | O_CREAT, 0600));
-        ASSERT_EQ(::pwrite(file.get(), "end", 3, 8 << 20), 3);
+        for (int megabytes = 0; megabytes < 15; ++megabytes)
+            ASSERT_EQ(::pwrite(file.get(), "data", 4, megabytes << 20), 4);
         ASSERT_EQ(::ftruncate(file.get(), 16 << 20), 0);
         const Descriptor copy(::open((folder / "b").c_str(), O_WRONLY | O_CREAT, 0600));
         files::copyContent(folder / "a", copy.get(), [](std::int64_t) {});

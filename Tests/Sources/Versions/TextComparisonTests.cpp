@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/stat.h>
 
 using namespace corvane;
 using Kind = TextComparison::Kind;
@@ -167,6 +168,22 @@ TEST(TextComparison, ShowsBinaryPropertyListsAsXML)
     const std::string large = PropertyList(numbers).binary();
     EXPECT_LT(large.size(), 1'000'000u);
     EXPECT_EQ(TextComparison::compareData(large, large, {}).kind, Kind::tooLarge);
+
+    // A list that is one UID.
+    const auto uid = [](char number) {
+        std::string list = PropertyList(1).binary();
+        return list.replace(8, 2, {'\x80', number});
+    };
+    const TextComparison archives = TextComparison::compareData(uid(1), uid(2), {});
+    ASSERT_EQ(archives.kind, Kind::diff);
+    EXPECT_EQ(archives.diff->added, 1u);
+}
+
+TEST(TextComparison, DoesNotWaitForAPipe)
+{
+    const TestFolder folder;
+    ASSERT_EQ(::mkfifo((folder / "a.txt").c_str(), 0600), 0);
+    EXPECT_EQ(TextComparison::compare(folder / "a.txt", folder / "a.txt", {}).kind, Kind::notText);
 }
 
 } // namespace

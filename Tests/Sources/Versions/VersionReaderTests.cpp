@@ -164,7 +164,7 @@ TEST_F(VersionReading, LooksManyPathsUpInASnapshot)
 TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
 {
     const auto reader = makeReader();
-    const auto body = [](const std::string& path, const FileInfo&, const auto&) { return files::read(path); };
+    const auto body = [](const VersionReader::OpenItem& item) { return files::read(item.path); };
     VersionReader::Access access{machine.path("Documents/a.txt"), VersionSource::backup(backup.name)};
     std::atomic<bool> isCancelled = false;
     access.isCancelled = [&] { return isCancelled.load(); };
@@ -173,7 +173,7 @@ TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
     std::promise<void> entered;
     std::promise<void> mayLeave;
     std::thread first([&] {
-        reader->withItem(access, [&](const std::string&, const FileInfo&, const auto&) {
+        reader->withItem(access, [&](const VersionReader::OpenItem&) {
             entered.set_value();
             mayLeave.get_future().wait();
             return 0;
