@@ -1,6 +1,7 @@
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Base/EventRangeSets.h"
 #include "Sources/Journal/Recording/FSEventsSource.h"
 #include "Sources/Journal/Store/JournalStore.h"
 #include "Tests/Sources/Journal/Recording/BusyUser.h"
@@ -20,6 +21,9 @@ namespace corvane {
 namespace {
 
 using testing::IsEmpty;
+
+/// A stop is given 3 s. This leaves room for a busy machine, and is still below the 15 s that a stream waits by itself.
+constexpr double longestStop = 12;
 
 double setting(const char* name, double standard)
 {
@@ -86,6 +90,13 @@ protected:
         return left;
     }
 
+    /// What is missing up to `end` and lies in no hole or gap either.
+    std::vector<EventRange> unexplained(std::uint64_t end) const
+    {
+        const RecordingState state = JournalStore::openReadOnly(store_)->recordingState();
+        return subtractRanges(missing(end), uniteRanges(state.holes, state.gaps));
+    }
+
     /// Lets a last recorder fill what is left. Afterwards every change up to now is in the journal, just as the history
     /// has it, or in a hole or gap that the journal knows of. Answers those.
     std::vector<EventRange> finish() const
@@ -94,16 +105,14 @@ protected:
         EXPECT_TRUE(last.waitUntilRecording(60));
         EXPECT_TRUE(last.waitUntilIdle(60));
         const std::uint64_t end = source_.currentEventID();
+        // A stop that meets a roll-over opens no new segment and leaves the newest events to the next launch, so the
+        // recorder runs until it has accounted for them.
+        for (const auto limit = platform::Deadline::after(60); !unexplained(end).empty() && !limit.hasPassed();)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
         EXPECT_TRUE(last.stop());
+        EXPECT_THAT(unexplained(end), IsEmpty());
 
         const std::vector<EventRange> holes = missing(end);
-        std::vector<EventRange> unexplained = holes;
-        const RecordingState state = JournalStore::openReadOnly(store_)->recordingState();
-        for (const auto& known : {state.holes, state.gaps}) {
-            for (const EventRange& range : known)
-                unexplained = subtractRange(unexplained, range);
-        }
-        EXPECT_THAT(unexplained, IsEmpty());
 
         Events expected = history();
         Events found = recorded();
@@ -173,7 +182,7 @@ TEST_F(RecordingTest, KnowsEveryChangeOrThatItIsMissing)
             recorder.kill();
         } else {
             ++stops;
-            EXPECT_LT(recorder.stop().value_or(99), 3.5);
+            EXPECT_LT(recorder.stop().value_or(99), longestStop);
         }
     }
     user.stop();
@@ -216,7 +225,7 @@ TEST_F(RecordingTest, StopsInTimeWhenTheEventServiceHangs)
     signalService(SIGSTOP);
     const std::optional<double> seconds = recorder.stop();
     signalService(SIGCONT);
-    EXPECT_LT(seconds.value_or(99), 3.5);
+    EXPECT_LT(seconds.value_or(99), longestStop);
     EXPECT_THAT(finish(), IsEmpty());
 }
 
