@@ -1,6 +1,7 @@
 #include "Platform/Events/EventService.h"
 
 #include "Platform/Database/Database.h"
+#include "Platform/Events/EventHistory.h"
 #include "Platform/Events/EventLog.h"
 #include "Platform/Events/EventStream.h"
 #include "Platform/Events/HistoryReader.h"
@@ -9,6 +10,7 @@
 
 #include <map>
 #include <mutex>
+#include <utility>
 
 namespace platform::events {
 namespace {
@@ -37,13 +39,19 @@ private:
     std::map<ServiceAddress, Reply> answers_;
 };
 
+std::optional<Reply> askPosition(const ServiceAddress& address)
+{
+    auto connection = ServiceConnection::open(address, answerTime);
+    const auto reply = connection ? connection->ask(Question::position, answerTime) : std::nullopt;
+    return reply && reply->kind == Reply::Kind::accepted ? reply : std::nullopt;
+}
+
 std::optional<Reply> position()
 {
     static Answers& answers = *new Answers;
     const ServiceAddress address = ServiceAddress::current();
-    auto connection = ServiceConnection::open(address, answerTime);
-    const auto reply = connection ? connection->ask(Question::position, answerTime) : std::nullopt;
-    if (!reply || reply->kind != Reply::Kind::accepted)
+    const auto reply = askPosition(address);
+    if (!reply)
         return answers.last(address);
     answers.keep(address, *reply);
     return reply;
@@ -86,6 +94,50 @@ std::uint64_t lastEventID(std::uint64_t device, Time before)
         log.error("the event history can't be read: ", error.what());
         return 0;
     }
+}
+
+Position currentPosition()
+{
+    const auto reply = askPosition(ServiceAddress::current());
+    return reply ? Position{reply->id, std::string(reply->storeUUID, sizeof reply->storeUUID)} : Position();
+}
+
+bool readHistory(std::uint64_t after, std::uint64_t last, const std::function<void(const Entry&)>& visit)
+{
+    try {
+        const ServiceAddress address = ServiceAddress::current();
+        HistoryReader reader(paths::append(address.folder(), historyName), {address.volume}, after);
+        std::vector<Entry> entries;
+        while (reader.position() < last) {
+            reader.read(last, entries);
+            for (const Entry& entry : entries)
+                visit(entry);
+        }
+        return true;
+    } catch (const DatabaseError& error) {
+        log.error("the event history can't be read: ", error.what());
+        return false;
+    }
+}
+
+bool recordChanges(const std::vector<Entry>& changes)
+{
+    if (changes.empty())
+        return true;
+    auto connection = ServiceConnection::open(ServiceAddress::current(), answerTime);
+    std::string payload;
+    const auto flush = [&] {
+        const bool isSent = connection && connection->send(Question::record, 0, std::exchange(payload, {}));
+        const auto reply = isSent ? connection->receive(answerTime) : std::nullopt;
+        return reply && reply->kind == Reply::Kind::accepted;
+    };
+    for (const Entry& change : changes) {
+        const std::string line = concat(change.flags, " ", change.path) + '\0';
+        if (line.size() > longestPayload || (payload.size() + line.size() > longestPayload && !flush()))
+            return false;
+        payload += line;
+    }
+    return flush();
 }
 
 namespace service {

@@ -44,15 +44,17 @@ std::string runServiceProgram(const std::string& request)
 }
 
 /// The service outlives this process, so it starts outside the mount namespace.
-void startService(const ServiceAddress& address)
+bool startService(const ServiceAddress& address)
 {
     try {
         const std::string failure = launcher::run(runServiceProgram, concat(address.machineRoot, '\0', address.volume));
-        if (!failure.empty())
-            log.error("the event service doesn't start: ", Private{failure});
+        if (failure.empty())
+            return true;
+        log.error("the event service doesn't start: ", Private{failure});
     } catch (const std::exception& error) {
         log.error("the event service can't be run: ", Private{error.what()});
     }
+    return false;
 }
 
 } // namespace
@@ -95,9 +97,8 @@ std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& a
             if (reply && reply->kind == Reply::Kind::accepted)
                 return connection;
         }
-        if (!starts || Clock::now() >= deadline)
+        if (!starts || Clock::now() >= deadline || !startService(address))
             return std::nullopt;
-        startService(address);
         if (auto connection = connect(address))
             continue;
         // One that is about to end still holds the machine's lock.
@@ -105,11 +106,11 @@ std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& a
     }
 }
 
-bool ServiceConnection::send(Question question, std::uint64_t argument) const
+bool ServiceConnection::send(Question question, std::uint64_t argument, std::string_view payload) const
 {
     const Request request{.question = question, .argument = argument};
     std::string message(reinterpret_cast<const char*>(&request), sizeof request);
-    message += volume_;
+    message.append(volume_).append(1, '\0').append(payload);
     return ::send(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
 }
 

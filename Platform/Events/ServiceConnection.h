@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace platform::events {
 
@@ -25,7 +26,7 @@ inline constexpr const char* socketName = "socket";
 inline constexpr const char* historyName = "history.sqlite";
 
 /// What is said over the socket, one message a packet. Both sides are of one build or part: see `protocolVersion`.
-inline constexpr std::uint32_t protocolVersion = 1;
+inline constexpr std::uint32_t protocolVersion = 2;
 
 enum class Question : std::uint32_t {
     hello,
@@ -38,9 +39,13 @@ enum class Question : std::uint32_t {
     announce,
     renewStore,
     setStreamFault,
+    record, // the payload lists changes: for each its flags in decimal, a blank, its path and a null byte
 };
 
-/// The data volume's path follows it.
+/// The longest payload of a request, in bytes.
+inline constexpr std::size_t longestPayload = 64 << 10;
+
+/// Followed by the data volume's path, a null byte and the payload.
 struct Request {
     std::uint32_t version = protocolVersion;
     Question question = Question::hello;
@@ -66,10 +71,11 @@ struct Reply {
 /// A connection to the service. Both sides check that the other one belongs to the same user.
 class ServiceConnection {
 public:
-    /// Nothing where no service could be reached within `seconds`. `starts`: one is started where none runs.
+    /// Nothing where no service could be reached within `seconds`. `starts`: one is started where none runs;
+    /// if that start fails, there is no second try.
     static std::optional<ServiceConnection> open(const ServiceAddress& address, double seconds, bool starts = true);
 
-    bool send(Question question, std::uint64_t argument = 0) const;
+    bool send(Question question, std::uint64_t argument = 0, std::string_view payload = {}) const;
     /// The next message; nothing when `seconds` have passed or the service has gone (`isOpen`).
     std::optional<Reply> receive(double seconds);
     /// The answer to a question, where no stream has been started on this connection.

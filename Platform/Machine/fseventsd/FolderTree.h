@@ -7,21 +7,21 @@
 
 namespace platform::fseventsd {
 
-/// The watched volume's folders by their identities, each with its place. A folder that moves takes all below it along
-/// at once; their paths follow when somebody asks for them.
+/// The volume's folders by identity, each with its parent and name: fanotify names a folder by its file handle, and the
+/// history needs its path. Moving a folder takes constant time; the paths below it are rebuilt lazily by `find`.
 class FolderTree {
 public:
     struct Folder {
         std::uint64_t parent = 0; // 0: the volume's own folder, or one that has left the volume
         std::string name;
         std::string path;             // "" for the root of everything
-        std::uint64_t historyRow = 0; // where the history names this path; 0: nowhere
+        std::uint64_t historyRow = 0; // the history's row for this path; 0: none yet
         bool isWatched = false;
 
     private:
         friend class FolderTree;
-        std::uint32_t pathChanged = 0; // the move at which `path` last became another
-        std::uint32_t pathChecked = 0; // the move up to which `path` is right
+        std::uint32_t pathChanged = 0; // the value of `moves_` when `path` last changed
+        std::uint32_t pathChecked = 0; // the value of `moves_` when `path` was last validated
     };
 
     /// The volume's own folder.
@@ -34,7 +34,7 @@ public:
     /// Puts a folder, new or known, at a place.
     Folder& place(std::uint64_t id, std::uint64_t parent, std::string_view name);
     bool isAt(std::uint64_t id, std::uint64_t parent, std::string_view name) const;
-    /// It has left the volume, with all below it, and may come back.
+    /// The folder has left the volume with its subfolders. They stay known, since they may come back.
     void moveOut(std::uint64_t id);
     void remove(std::uint64_t id) { folders_.erase(id); }
 

@@ -72,11 +72,9 @@ FolderWatch::~FolderWatch()
     thread_.join();
 }
 
-FolderWatch::Outcome FolderWatch::add(int folder)
+bool FolderWatch::add(int folder)
 {
-    if (::fanotify_mark(group_.get(), FAN_MARK_ADD, contentChanges, folder, nullptr) == 0)
-        return Outcome::watched;
-    return errno == ENOSPC || errno == ENOMEM ? Outcome::limitReached : Outcome::refused;
+    return ::fanotify_mark(group_.get(), FAN_MARK_ADD, contentChanges, folder, nullptr) == 0;
 }
 
 void FolderWatch::addRemoval(int folder) { ::fanotify_mark(group_.get(), FAN_MARK_ADD, removals, folder, nullptr); }

@@ -19,7 +19,7 @@ struct Place {
     std::string_view name;
 };
 
-/// One report of the kernel. Several changes of one item can come as one.
+/// One fanotify event. The kernel can merge several changes of an item into one event.
 struct Report {
     std::uint64_t changes = 0; // FAN_CREATE, …; FAN_Q_OVERFLOW: reports were lost, and nothing else is said
     Place place;               // "." or no name: the folder itself
@@ -28,8 +28,8 @@ struct Report {
     bool isFolder() const;
 };
 
-/// The kernel's reports for single folders, in their order. A thread of its own does nothing but take them over, since
-/// the kernel's queue is short and what does not fit in is lost.
+/// A fanotify group with a mark on each added folder. A dedicated thread only moves the events into memory, in order,
+/// because the kernel's queue is short and drops what doesn't fit. The constructor throws if fanotify is not available.
 class FolderWatch {
 public:
     FolderWatch();
@@ -37,13 +37,13 @@ public:
     FolderWatch(const FolderWatch&) = delete;
     FolderWatch& operator=(const FolderWatch&) = delete;
 
-    enum class Outcome { watched, limitReached, refused };
-    /// Begins to watch an open folder: what is in it, not what lies deeper.
-    Outcome add(int folder);
-    /// Only whether an open folder itself, or something in it, is moved or removed.
+    /// Marks an open folder, which covers its direct children only. False with `errno` set if the kernel refuses;
+    /// ENOSPC is the limit of marks.
+    bool add(int folder);
+    /// Watches an open folder only for its own move or removal, and for the removal of its children.
     void addRemoval(int folder);
 
-    /// The number of a mark that comes up in `next` after all that has happened so far.
+    /// Queues a barrier (not a fanotify mark) and returns its number: `next` delivers it after all events so far.
     std::uint64_t mark();
 
     struct Batch {
@@ -69,7 +69,7 @@ private:
 
     Descriptor group_;
     Descriptor wake_;
-    std::string buffer_; // the thread's
+    std::string buffer_; // used only by the thread
     std::mutex lock_;
     std::condition_variable arrived_;
     std::deque<Batch> batches_;

@@ -10,8 +10,8 @@
 
 namespace platform::fseventsd {
 
-/// The volume's history on disk: every change with its ID. Changes gather in memory, where those of one item join,
-/// until `commit`; an ID is told to nobody before that, so that none is given twice.
+/// Writes the volume's event history, an SQLite file. Changes are buffered until `commit`, and buffered changes of one
+/// item are coalesced. No client gets an ID before it is committed, so that no ID is used twice after a crash.
 class History {
 public:
     /// Opens or creates the history in `folder`. One that can't be read, or belongs to another volume, starts anew.
@@ -24,8 +24,7 @@ public:
     /// The newest ID that is on disk.
     std::uint64_t lastID() const { return committedID_; }
 
-    /// After the whole machine has crashed, IDs may have been told that are not on disk. The change that was added last
-    /// says what was lost; this sees to it that the next ones get new IDs.
+    /// After a reboot, skips the IDs that clients may have seen but that a power loss kept from reaching the disk.
     void leaveLostIDs();
 
     /// A row for a folder's path, good for the next change and for those that follow, up to `isRowGood`.
@@ -34,15 +33,15 @@ public:
 
     /// An item that changed.
     void add(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
-    /// The same, never joined with others.
+    /// Like `add`, but never coalesced.
     void addAlone(std::uint64_t folderRow, std::string_view name, std::uint64_t item, std::uint32_t flags);
     /// Adds the type's flags to the waiting changes that have none: `types` by item, else those of a file.
     void describe(const std::unordered_map<std::uint64_t, std::uint32_t>& types);
 
     std::size_t waiting() const { return changes_.size(); }
-    /// Throws `DatabaseError`; the changes go on waiting.
+    /// Throws `DatabaseError`; the changes then stay buffered.
     void commit();
-    /// Gives up what waits.
+    /// Drops the buffered changes.
     void discard();
 
     /// Forgets everything and takes another UUID; IDs go on.

@@ -1,6 +1,7 @@
 #include "Platform/Machine/fseventsd/Recorder.h"
 
 #include "Platform/Events/EventStream.h"
+#include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/SystemError.h"
 #include "Platform/Foundation/Text.h"
@@ -113,9 +114,10 @@ void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool repor
     if (!parent || found.id == machineRoot_)
         return;
     unchecked_.push_back(found);
-    const std::string path = concat(parent->path, "/", found.name);
-    const Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!folder && (errno == ENOENT || errno == ENOTDIR))
+    const DeepPath path(concat(parent->path, "/", found.name));
+    const Descriptor folder(::openat(path.folder(), path.rest(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const int error = folder ? 0 : errno;
+    if (error == ENOENT || error == ENOTDIR || error == ELOOP)
         return;
     const auto id = folder ? files::identity(folder.get(), ".") : std::nullopt;
     if (id.value_or(found.id) != found.id)
@@ -129,38 +131,47 @@ void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool repor
         known->isWatched = true; // another volume, with a history of its own if any
     else if (id && watch(folder.get(), found.id, *known))
         list(folder.get(), found.id, deeper, reports);
-    // Else it can't be read. When that changes, a report of the folder says so.
+    else if (error != 0 && error != EACCES)
+        noteUnwatched(found.id, error);
+    // A folder that the user may not read isn't backed up either. A change of its rights is reported.
 }
 
 bool Recorder::watch(int descriptor, std::uint64_t id, Folder& folder)
 {
-    const FolderWatch::Outcome outcome = watch_.add(descriptor);
-    folder.isWatched = outcome == FolderWatch::Outcome::watched;
-    if (outcome != FolderWatch::Outcome::limitReached) {
+    folder.isWatched = watch_.add(descriptor);
+    if (folder.isWatched)
         unwatched_.erase(id);
-        return folder.isWatched;
-    }
+    else
+        noteUnwatched(id, errno);
+    return folder.isWatched;
+}
+
+void Recorder::noteUnwatched(std::uint64_t id, int error)
+{
     if (unwatched_.empty()) {
-        log.error("the system's limit of watched folders is reached (fs.fanotify.max_user_marks)");
+        log.error("a folder can't be watched: ",
+            error == ENOSPC ? "the system's limit is reached (fs.fanotify.max_user_marks)" : errorText(error));
         nextRetry_ = Clock::now() + watchRetryTime;
         addLoss();
     }
     unwatched_.insert(id);
-    return false;
 }
 
 void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, bool reports)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(::fcntl(descriptor, F_DUPFD_CLOEXEC, 3)), ::closedir);
     if (!folder)
-        return;
+        return noteUnwatched(id, errno);
     while (const dirent* entry = ::readdir(folder.get())) {
         const std::string_view name = entry->d_name;
         if (name == "." || name == "..")
             continue;
+        const bool mayBeFolder = entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN;
+        if (mayBeFolder && files::isOnOtherDevice(descriptor, entry->d_name, device_))
+            continue;
         std::uint32_t type = entry->d_type == DT_DIR ? itemIsFolder : entry->d_type == DT_LNK ? itemIsLink : itemIsFile;
         if (entry->d_type == DT_UNKNOWN)
-            type = typeOf(files::info(concat(tree_.find(id)->path, "/", name)));
+            type = typeOf(files::info(descriptor, entry->d_name));
         if (type != itemIsFolder && !reports)
             continue;
         const auto item = files::identity(descriptor, entry->d_name);
@@ -210,11 +221,11 @@ bool Recorder::checkPlaces(std::vector<Found> places, std::vector<Found>& later,
         const Folder* parent = tree_.find(found.parent);
         bool isOutOfReach = false;
         if (parent && !tree_.isAt(found.id, found.parent, found.name)) {
-            if (files::identity(concat(parent->path, "/", found.name)) == found.id) {
+            if (DeepPath(concat(parent->path, "/", found.name)).identity() == found.id) {
                 look(std::move(found), true);
                 continue;
             }
-            isOutOfReach = files::identity(parent->path.empty() ? "/" : parent->path) != found.parent;
+            isOutOfReach = DeepPath(parent->path.empty() ? "/" : parent->path).identity() != found.parent;
         }
         areThere = areThere && !isOutOfReach;
         if (!isFinal || isOutOfReach)
@@ -375,7 +386,7 @@ void Recorder::complete()
     std::unordered_map<std::uint64_t, std::uint32_t> types;
     for (const auto& [item, file] : std::exchange(changedFiles_, {})) {
         Folder* folder = tree_.find(file.folder);
-        const auto info = folder ? files::info(concat(folder->path, "/", file.name)) : std::nullopt;
+        const auto info = folder ? DeepPath(concat(folder->path, "/", file.name)).info() : std::nullopt;
         types[item] = typeOf(info);
         if (info && file.isClosed && wasWritten(item, *info)) {
             noteWriting(item);
@@ -417,6 +428,19 @@ void Recorder::addLoss()
 {
     owesLoss_ = false;
     addAlone(aboveVolume_, volumeName_, 0, mustScanSubfolders | kernelDropped);
+}
+
+void Recorder::addReported(const std::string& path, std::uint32_t flags)
+{
+    if (path == volume_ || !paths::isInside(path, volume_))
+        return;
+    const std::size_t slash = path.rfind('/');
+    if (std::string_view(path).substr(0, slash) != reportedIn_.path) {
+        reportedIn_.path = path.substr(0, slash);
+        reportedIn_.historyRow = 0;
+    }
+    payLoss();
+    addAlone(reportedIn_, std::string_view(path).substr(slash + 1), 0, flags);
 }
 
 void Recorder::payLoss()

@@ -16,11 +16,13 @@
 
 namespace platform::fseventsd {
 
-/// Turns the kernel's reports into the history's changes and sees to it that every folder of the volume is watched.
+/// Turns fanotify events ("reports") into the history's changes, and keeps a fanotify mark on every folder of the
+/// volume. Other file systems mounted inside the volume are neither opened nor watched.
 ///
-/// A new folder can fill up before it is watched: it is watched first and listed then, and what is in it is reported as
-/// new. Reports come later than what they tell of, so that a listing can be ahead of them: where each listed folder is
-/// gets checked again when all reports from before have been seen. What can't be seen at all is reported as lost.
+/// Two races shape it. A new folder can fill up before it is watched, so the folder is watched first, then listed, and
+/// its contents are recorded as created. And reports lag behind the file system, so a listing can be ahead of them: the
+/// place of each listed folder is checked again once all earlier reports have been applied. Changes that can't be seen
+/// (a queue overflow, a folder that the kernel won't watch) are recorded as a loss, that is a `kernelDropped` event.
 class Recorder {
 public:
     /// `whileLooking` is called now and then during long listings.
@@ -31,19 +33,21 @@ public:
     void start();
 
     void apply(const Report& report);
-    /// All reports from before `FolderWatch::mark` gave this number have been applied. False: they tell of folders that
-    /// have moved on since, and what is in those is only known after another mark.
+    /// All reports from before `FolderWatch::mark` gave this number have been applied. False: some listed folder has
+    /// moved again since, and its contents are known only after another mark.
     bool reached(std::uint64_t mark);
 
     /// Changes were lost, somewhere in the volume.
     void addLoss();
+    /// A change that a client reports because the kernel doesn't. Paths outside the volume are ignored.
+    void addReported(const std::string& path, std::uint32_t flags);
 
-    /// To be called before the waiting changes are written: looks at the files among them, once at each.
+    /// Call before a commit: stats each changed file once, for its type and for writes through a memory mapping.
     void complete();
     bool hasWork() const { return history_.waiting() > 0 || !changedFiles_.empty(); }
 
-    /// Before and after an ID is told. While not everything is watched, a loss comes between any two IDs that are told,
-    /// and before anything else: nobody can take the time between them for complete.
+    /// Call `settle` before and `told` after giving a client an event ID. While some folder is unwatched, they put a
+    /// loss between any two such IDs, ahead of all other events, so that no client takes that range for complete.
     void settle();
     void told() { owesLoss_ = isBlind(); }
 
@@ -72,6 +76,7 @@ private:
     void lookAt(const Found& found, std::vector<Found>& deeper, bool reports);
     void list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, bool reports);
     bool watch(int descriptor, std::uint64_t id, Folder& folder);
+    void noteUnwatched(std::uint64_t id, int error);
     bool isWatchedAt(std::uint64_t id, const Place& place);
     void checkLater();
     bool checkPlaces(std::vector<Found> places, std::vector<Found>& later, bool isFinal);
@@ -102,13 +107,14 @@ private:
 
     FolderTree tree_;
     Folder aboveVolume_;
+    Folder reportedIn_;                                           // the folder of the last `addReported`
     std::vector<Found> unchecked_;                                // listed since the last mark was asked for
     std::vector<Found> waitingCheck_;                             // to be checked at `checkMark_`
     std::uint64_t checkMark_ = 0;                                 // 0: none is on its way
     std::unordered_map<std::uint64_t, ChangedFile> changedFiles_; // by identity, since the last commit
     std::unordered_map<std::uint64_t, std::int64_t> written_;     // files: when they were last reported as written
 
-    std::unordered_set<std::uint64_t> unwatched_; // the kernel watches no more folders
+    std::unordered_set<std::uint64_t> unwatched_; // folders that couldn't be opened or marked; tried again each minute
     std::chrono::steady_clock::time_point nextRetry_;
     bool needsLook_ = false; // reports were lost: the tree can be wrong
     bool isLooking_ = false;

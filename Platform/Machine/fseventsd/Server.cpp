@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
@@ -176,7 +177,7 @@ bool Server::receive(std::uint64_t id)
         const std::lock_guard guard(lock_);
         socket = connections_[id].socket.get(); // only this thread closes it
     }
-    char message[sizeof(Request) + 8192];
+    char message[sizeof(Request) + PATH_MAX + events::longestPayload];
     const ssize_t got = ::recv(socket, message, sizeof message, 0);
     if (got < 0)
         return errno == EAGAIN || errno == EINTR;
@@ -184,9 +185,10 @@ bool Server::receive(std::uint64_t id)
     if (static_cast<std::size_t>(got) < sizeof request)
         return false;
     std::memcpy(&request, message, sizeof request);
-    const std::string_view volume(message + sizeof request, static_cast<std::size_t>(got) - sizeof request);
+    const std::string_view text(message + sizeof request, static_cast<std::size_t>(got) - sizeof request);
+    const std::string_view volume = text.substr(0, text.find('\0'));
 
-    const Asked asked{id, request.question, request.argument, 0, {}};
+    const Asked asked{id, request.question, request.argument, 0, {}, {}};
     if (request.version != events::protocolVersion || volume != volume_) {
         answer(asked, {.kind = Reply::Kind::leaving});
         ask(0, {.question = Question::stop});
@@ -216,14 +218,15 @@ bool Server::receive(std::uint64_t id)
         break;
     default: break;
     }
-    ask(id, request);
+    ask(id, request, text.substr(std::min(volume.size() + 1, text.size())));
     return true;
 }
 
-void Server::ask(std::uint64_t connection, const Request& request)
+void Server::ask(std::uint64_t connection, const Request& request, std::string_view payload)
 {
     const std::lock_guard guard(lock_); // the mark must not come up before the question is there
-    asked_.push_back({connection, request.question, request.argument, watch_.mark(), Clock::now()});
+    asked_.push_back(
+        {connection, request.question, request.argument, watch_.mark(), Clock::now(), std::string(payload)});
 }
 
 } // namespace platform::fseventsd

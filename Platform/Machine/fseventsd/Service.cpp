@@ -124,6 +124,7 @@ void Service::answer(const Server::Asked& asked)
     case Question::dropForStreams: dropsForStreams_ = true; break;
     case Question::dropForGood: recorder_.addLoss(); break;
     case Question::renewStore: history_.renew(); break;
+    case Question::record: record(asked.payload); break;
     case Question::announce:
         server_.tellStreams({.kind = Reply::Kind::announced,
             .flags = static_cast<std::uint32_t>(asked.argument),
@@ -131,8 +132,20 @@ void Service::answer(const Server::Asked& asked)
         break;
     default: break;
     }
-    commit();
-    server_.answer(asked, position());
+    if (commit() || asked.question != Question::record)
+        server_.answer(asked, position());
+    else
+        server_.answer(asked, {.kind = Reply::Kind::refused});
+}
+
+void Service::record(const std::string& payload)
+{
+    for (const std::string& line : split(payload, '\0')) {
+        const std::size_t blank = line.find(' ');
+        std::int64_t flags = 0;
+        if (blank != std::string::npos && parseNumber(std::string_view(line).substr(0, blank), flags))
+            recorder_.addReported(line.substr(blank + 1), static_cast<std::uint32_t>(flags));
+    }
 }
 
 Reply Service::position() const

@@ -1,4 +1,5 @@
 #include "Platform/Database/Database.h"
+#include "Platform/Events/EventHistory.h"
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -13,6 +14,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <set>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <unordered_set>
@@ -331,6 +333,44 @@ TEST(EventService, TellsOfALossAgainAndAgainWhileItCanNotWatchAll)
     EXPECT_LT(second, third) << "no two questions without a loss between them";
     EXPECT_THAT(history("/", second), Contains(flagged(loss)));
     EXPECT_THAT(listener.entries(), Contains(flagged(loss)));
+}
+
+TEST(EventService, WatchesFoldersBeyondTheLongestPath)
+{
+    const TestMachine machine;
+    const std::uint64_t start = currentEventID();
+    const std::string name(250, 'd');
+    std::string path = machine.data();
+    Descriptor folder(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    for (int depth = 0; depth < 40; ++depth, path += "/" + name) {
+        ASSERT_EQ(::mkdirat(folder.get(), name.c_str(), 0700), 0);
+        folder = Descriptor(::openat(folder.get(), name.c_str(), O_RDONLY | O_CLOEXEC));
+    }
+    const std::uint64_t made = currentEventID();
+    ASSERT_EQ(::symlinkat("target", folder.get(), "link"), 0);
+    EXPECT_THAT(history("/", made), Contains(entry(path + "/link", itemCreated | itemIsLink)));
+    EXPECT_THAT(history("/", start), Not(Contains(flagged(loss))));
+    runProcess("/bin/rm", {"-r", machine / name}, 60);
+}
+
+TEST(EventService, RecordsReportedChangesAfterTheKernels)
+{
+    const TestMachine machine;
+    const Position start = currentPosition();
+    touch(machine / "real");
+    std::vector<Entry> changes{{.flags = itemModified | itemIsFile, .path = "/outside"}};
+    for (int number = 0; number < 3000; ++number) // more than one message holds
+        changes.push_back(
+            {.flags = itemModified | itemIsFile, .path = machine / concat("a b/", number / 2, "/", number)});
+    ASSERT_TRUE(recordChanges(changes));
+
+    std::vector<Entry> stored;
+    ASSERT_TRUE(
+        readHistory(start.eventID, currentPosition().eventID, [&](const Entry& one) { stored.push_back(one); }));
+    ASSERT_EQ(stored.size(), changes.size());
+    EXPECT_EQ(stored.front().path, machine / "real");
+    for (std::size_t index = 1; index < stored.size(); ++index)
+        ASSERT_THAT(stored[index], entry(changes[index].path, changes[index].flags));
 }
 
 TEST(EventService, FailsOnPurpose)

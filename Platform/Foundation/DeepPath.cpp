@@ -1,0 +1,33 @@
+#include "Platform/Foundation/DeepPath.h"
+
+#include <climits>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+namespace platform {
+
+DeepPath::DeepPath(std::string path) : DeepPath(AT_FDCWD, std::move(path)) {}
+
+DeepPath::DeepPath(int base, std::string path) : base_(base), path_(std::move(path))
+{
+    while (path_.size() - restStart_ >= PATH_MAX) {
+        const std::size_t slash = path_.rfind('/', restStart_ + PATH_MAX - 1);
+        if (slash == std::string::npos || slash <= restStart_)
+            return; // a single name that is too long
+        const std::string step = path_.substr(restStart_, slash - restStart_);
+        front_ = Descriptor(::openat(folder(), step.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        restStart_ = front_ ? slash + 1 : path_.size();
+    }
+}
+
+bool files::isOnOtherDevice(int folder, const char* name, std::uint64_t device)
+{
+    // With an empty mask FUSE also answers users who may not enter the mount.
+    struct statx status;
+    return ::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &status) == 0 &&
+           (makedev(status.stx_dev_major, status.stx_dev_minor) != device ||
+               status.stx_attributes & STATX_ATTR_AUTOMOUNT);
+}
+
+} // namespace platform
