@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Corvane/Shell/FirstStart.h"
+
 #include <optional>
 #include <string>
 
@@ -23,17 +25,14 @@ constexpr bool isOn(State state) { return state == State::enabled || state == St
 std::optional<std::string> registerItem();
 std::optional<std::string> unregisterItem();
 
+/// Takes the user to where a login item is approved.
+void openApprovalSettings();
+
 /// Whether the application runs from a place where it will stay.
 bool isInstalled();
 
-/// What is known about a launch before the engine has created its store.
-struct Launch {
-    bool windowOpenedBefore = false;
-    bool storeExisted = false;
-    bool launchedAsLoginItem = false;
-};
 /// Whether to call `registerAtFirstStart` once launching has finished.
-bool decideAtFirstStart(const Launch& launch);
+bool decideAtFirstStart(const LaunchFacts& launch);
 void registerAtFirstStart();
 /// The user has used the switch: the first start decides nothing any more.
 void markDecided();

@@ -25,7 +25,7 @@ public:
     };
     enum class Count { pending, riskOnly };
     struct Inputs {
-        /// Called on the count's thread. Empty where there is no store: nothing is ever counted.
+        /// Called on the count's thread; never fails. Empty where there is no store: nothing is ever counted.
         std::function<Source(Count)> openSource;
         std::function<std::optional<PipelineStatus>()> pipelineStatus;
         std::function<FolderOverrides()> overrides;
@@ -55,7 +55,7 @@ private:
     struct PendingResult;
 
     PendingCountSchedule::Context context() const;
-    bool beginRiskCountIfDue(const Key& key);
+    bool claimRiskCountIfDue(const Key& key);
     platform::Task<> countPending(Key key, FolderOverrides overrides, bool includesRisk);
     platform::Task<> countRisk(FolderOverrides overrides);
     void apply(const RiskResult& result);

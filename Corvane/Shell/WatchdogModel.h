@@ -33,6 +33,8 @@ struct WatchdogSnapshot : TimeMachineReading {
 /// thread only. Before `start` it does nothing, so tests and pictures may simply set `status`.
 class WatchdogModel {
 public:
+    static constexpr double toolTimeout = 10; // seconds for each run of `tmutil`
+
     WatchdogModel();
 
     platform::Observed<WatchdogSnapshot> snapshot;
@@ -86,6 +88,7 @@ public:
 
     void refreshLoginItemState();
     void setOpenAtLogin(bool isOn);
+    void approveLoginItem();
 
 private:
     platform::Task<> check(bool allowsRecentStatus);

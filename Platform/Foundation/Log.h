@@ -73,6 +73,9 @@ public:
         write(line);
     }
 
+    /// For lines that were put together elsewhere.
+    static void write(const Line& line);
+
     /// Every line goes to `sink` instead, until the returned sink is put back. For tests.
     static Sink replaceSink(Sink sink);
 
@@ -83,7 +86,6 @@ private:
     {
         line.pieces.push_back({concat(piece), false});
     }
-    static void write(const Line& line);
 
     std::string category_;
 };

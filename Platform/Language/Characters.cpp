@@ -6,10 +6,13 @@
 
 #include <algorithm>
 #include <memory>
+#include <vector>
 
 namespace platform {
+namespace {
 
-std::string withoutLastCharacter(std::string_view text)
+/// The offsets at which the text's grapheme clusters begin; those of its bytes if ICU fails.
+std::vector<std::size_t> characterStarts(std::string_view text)
 {
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::BreakIterator> characters(
@@ -18,11 +21,27 @@ std::string withoutLastCharacter(std::string_view text)
         utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(text.size()), &status), &utext_close);
     if (U_SUCCESS(status))
         characters->setText(bytes.get(), status);
-    if (U_FAILURE(status))
-        return std::string(text.substr(0, text.size() - std::min<std::size_t>(text.size(), 1)));
-    characters->last();
-    const std::int32_t start = characters->previous();
-    return std::string(text.substr(0, start == icu::BreakIterator::DONE ? 0 : static_cast<std::size_t>(start)));
+    std::vector<std::size_t> starts;
+    for (std::size_t start = 0; start < text.size();) {
+        starts.push_back(start);
+        start = U_SUCCESS(status) ? static_cast<std::size_t>(characters->next()) : start + 1;
+    }
+    return starts;
+}
+
+} // namespace
+
+std::string withoutLastCharacter(std::string_view text)
+{
+    return text.empty() ? std::string() : std::string(text.substr(0, characterStarts(text).back()));
+}
+
+std::string abbreviated(std::string_view text, std::size_t limit)
+{
+    const std::vector<std::size_t> starts = characterStarts(text);
+    if (starts.size() <= limit)
+        return std::string(text);
+    return std::string(text.substr(0, starts[std::max<std::size_t>(limit, 1) - 1])) + "…";
 }
 
 } // namespace platform

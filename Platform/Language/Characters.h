@@ -9,4 +9,7 @@ namespace platform {
 /// they are no valid text.
 std::string withoutLastCharacter(std::string_view text);
 
+/// The text itself if it has at most `limit` characters as the reader sees them; else its first `limit` - 1 and "…".
+std::string abbreviated(std::string_view text, std::size_t limit);
+
 } // namespace platform
