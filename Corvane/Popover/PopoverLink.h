@@ -1,5 +1,6 @@
 #pragma once
 
+#include "CorvaneAppModel/BrowserDestination.h"
 #include "Platform/Interface/Element.h"
 #include "Platform/Interface/Handler.h"
 
@@ -7,14 +8,12 @@
 
 namespace corvane {
 
-enum class BrowserDestination;
-
 /// One clickable line of the popover: a symbol, a sentence and a chevron.
 struct PopoverLink {
     struct Target {
         enum class Kind { browser, feedback, update };
         Kind kind = Kind::browser;
-        BrowserDestination page = {}; // of `browser`
+        BrowserDestination page = BrowserDestination::glance; // of `browser`
 
         friend bool operator==(const Target&, const Target&) = default;
     };

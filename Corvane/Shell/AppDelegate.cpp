@@ -1,6 +1,5 @@
 #include "Corvane/Shell/AppDelegate.h"
 
-#include "Corvane/Browser/Model/BrowserModel.h"
 #include "Corvane/Browser/Window/BrowserWindowController.h"
 #include "Corvane/Shell/AppPreferences.h"
 #include "Corvane/Shell/Feedback/Feedback.h"
@@ -150,7 +149,7 @@ void AppDelegate::startPendingCount()
         .pipelineStatus = [this] { return pipeline_.status(); },
         .overrides = [] { return sharedOverridesStore().load(); },
     });
-    overridesObservation_ = FolderOverridesStore::observe(
+    overridesObservation_ = sharedOverridesStore().observe(
         [this] { MainLoop::shared().post([this] { model->pendingCount.noteOverridesChanged(); }); });
 }
 
@@ -219,8 +218,7 @@ bool confirmQuitDuringRestore()
 
 Application::QuitAnswer AppDelegate::applicationShouldTerminate()
 {
-    const std::shared_ptr<BrowserModel> browser = BrowserWindowController::shared().model();
-    if (browser && browser->restores.isRestoring() && !confirmQuitDuringRestore())
+    if (BrowserWindowController::shared().isRestoring() && !confirmQuitDuringRestore())
         return Application::QuitAnswer::cancel;
     if (!model->widget || !model->widget->writeQuitSnapshot())
         return Application::QuitAnswer::now;

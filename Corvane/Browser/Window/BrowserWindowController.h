@@ -59,6 +59,7 @@ public:
     /// Null without a window. A closed window and its model live on until a running restore has ended.
     platform::ui::Window* window() const;
     std::shared_ptr<BrowserModel> model() const;
+    bool isRestoring() const;
 
     // The process-wide objects that the browser shares with the shell (BrowserWindowServices.cpp). Each is created on
     // first use and never destroyed. Any thread may call these.
