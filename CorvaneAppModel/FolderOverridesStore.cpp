@@ -21,7 +21,8 @@ FolderOverrides FolderOverridesStore::load() const
     } catch (const FolderOverrides::DecodingError& error) {
         if (!storage_.data(unreadableKey))
             storage_.set(unreadableKey, PropertyData{*stored});
-        platform::Log("overrides").error("Can't read the stored overrides (kept under ", unreadableKey, "): ", error.what());
+        platform::Log("overrides")
+            .error("Can't read the stored overrides (kept under ", unreadableKey, "): ", error.what());
         return {};
     }
 }

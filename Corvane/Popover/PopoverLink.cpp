@@ -35,7 +35,8 @@ Element popoverLinkLabel(const PopoverLink::Model& link)
 Element PopoverLink::body() const
 {
     // tr: VoiceOver label of an orange popover line. %@: the line's text.
-    const std::string label = link.attention ? UILanguage::localized({"Warning: %@", link.accessibility}) : link.accessibility;
+    const std::string label =
+        link.attention ? UILanguage::localized({"Warning: %@", link.accessibility}) : link.accessibility;
     return Button(popoverLinkLabel(link), action) | buttonStyle(popoverLinkStyle) |
            speech({.label = label, .hint = link.hint}) | tooltip(link.help);
 }

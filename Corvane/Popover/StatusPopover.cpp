@@ -43,7 +43,8 @@ MenuItems moreMenuItems(const StatusPopover& popover)
             .isEnabled = !popover.isChecking},
         separator(),
         {.title = UILanguage::localized("Open Time Machine Settings…"),
-            .action = [perform = actions.perform] { perform({WatchdogStatus::Action::Kind::openTimeMachineSettings}); }},
+            .action = [perform =
+                              actions.perform] { perform({WatchdogStatus::Action::Kind::openTimeMachineSettings}); }},
         menuSwitch(UILanguage::localized("Open at Login"), popover.openAtLogin),
     };
     if (popover.loginNeedsApproval)
@@ -87,7 +88,9 @@ Element popoverFooterTexts(const StatusPopover& popover)
                {
                    when(popover.footerText(), [](const std::string& text) { return Text(text); }),
                    when(popover.footerNote(),
-                       [](const std::string& note) { return Text(note) | lineLimit(2) | idealHeight() | tooltip(note); }),
+                       [](const std::string& note) {
+                           return Text(note) | lineLimit(2) | idealHeight() | tooltip(note);
+                       }),
                }) |
            font(11) | foreground(Color::secondary) | speech({.children = Speech::Children::combined});
 }
@@ -98,7 +101,8 @@ Element popoverFooter(const StatusPopover& popover)
     return HStack({.spacing = 8},
                {
                    popoverFooterTexts(popover) | fillWidth(Horizontal::leading),
-                   Button(UILanguage::localized("Open Quillmere"), [&popover] { popover.actions.openBrowser(std::nullopt); }) |
+                   Button(UILanguage::localized("Open Quillmere"),
+                       [&popover] { popover.actions.openBrowser(std::nullopt); }) |
                        controlSize(ControlSize::small) | shortcut(commandAnd("o")) | idealSize() |
                        tooltip(UILanguage::localized("Open the Quillmere window (⌘O)")),
                    Menu(Symbol("ellipsis") | frame(28, 28), [&popover] { return moreMenuItems(popover); }) |
@@ -130,8 +134,8 @@ std::optional<std::string> StatusPopover::footerText() const
     }
     if (!lastChecked)
         return std::nullopt;
-    const std::string time =
-        WatchdogStatus::dayAndTimePhraseAtDate(*lastChecked, platform::Calendar::current(), UILanguage::currentLocale());
+    const std::string time = WatchdogStatus::dayAndTimePhraseAtDate(
+        *lastChecked, platform::Calendar::current(), UILanguage::currentLocale());
     // tr: Popover footer: when the status was last read. %@: a time of day, such as “14:22”.
     return UILanguage::localized({"Checked %@", time});
 }

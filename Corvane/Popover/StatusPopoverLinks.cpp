@@ -1,12 +1,17 @@
 #include "Corvane/Popover/StatusPopover.h"
 #include "CorvaneAppModel/BrowserDestination.h"
 #include "Sources/Base/UILanguage.h"
-#include "Sources/WatchdogStatus/StatusTexts.h"
 
 namespace corvane {
 namespace {
 
-std::string withPlainSpaces(const std::string& text) { return replacing(text, "\u00A0", " "); }
+std::string withPlainSpaces(std::string text)
+{
+    constexpr std::string_view noBreakSpace = "\u00A0";
+    for (std::size_t at = 0; (at = text.find(noBreakSpace, at)) != std::string::npos;)
+        text.replace(at, noBreakSpace.size(), " ");
+    return text;
+}
 
 std::string opensHealthHint()
 {

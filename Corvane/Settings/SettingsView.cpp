@@ -18,7 +18,8 @@ Element settingsNote(const std::string& text)
 
 Element settingsSwitch(const std::string& title, const std::string& explanation, const Binding<bool>& isOn)
 {
-    const Element label = VStack({.alignment = Horizontal::leading, .spacing = 2}, {Text(title), settingsNote(explanation)});
+    const Element label =
+        VStack({.alignment = Horizontal::leading, .spacing = 2}, {Text(title), settingsNote(explanation)});
     return Toggle(label, isOn) | speech({.label = title, .hint = explanation});
 }
 
@@ -67,7 +68,8 @@ Element SettingsRoot::body() const
         .automaticUpdateChecks = UpdateController::shared().automaticChecksBinding(),
     };
     const bool isActive = Application::exists() && Application::shared().isActive();
-    return pane | onChange(isActive, [this](bool) { model->refreshLoginItemState(); }, First::included);
+    return pane | onChange(
+                      isActive, [this](bool) { model->refreshLoginItemState(); }, First::included);
 }
 
 Binding<bool> openAtLoginBinding(const std::shared_ptr<WatchdogModel>& model)

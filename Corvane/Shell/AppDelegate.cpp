@@ -125,7 +125,8 @@ void AppDelegate::connectBrowser()
     browser.pipelineStatus = [this] { return pipeline_.status(); };
     browser.storeProblem = [this] { return pipeline_.storeProblem(); };
     browser.saveBackupReads = [this](const std::vector<BackupObservation>& reads) { pipeline_.saveBackupReads(reads); };
-    browser.trackingAction = [this](TrackingStatus::Action::Kind kind) { return pipeline_.performTrackingAction(kind); };
+    browser.trackingAction = [this](
+                                 TrackingStatus::Action::Kind kind) { return pipeline_.performTrackingAction(kind); };
 }
 
 void AppDelegate::connectModel()

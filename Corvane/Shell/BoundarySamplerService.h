@@ -13,7 +13,8 @@ class BoundarySamplingLoop;
 class ChangeIndexStore;
 
 /// The application's owner of the loop that samples the event position around backups. It writes into the store over
-/// a connection and on a queue of its own, independent of the pipeline, and tries again while the store can't be opened.
+/// a connection and on a queue of its own, independent of the pipeline, and tries again while the store can't be
+/// opened.
 class BoundarySamplerService {
 public:
     /// Starts nothing. Without a store the sampler never runs.

@@ -30,7 +30,8 @@ StatusItem::Icon CorvaneWatchdogApp::icon()
 {
     const WatchdogStatus& status = statusObserver_.track([this]() -> auto& { return delegate_.model->status.get(); });
     return {
-        .draw = [dot = status.showsMenuBarDot()](Drawing& drawing, Size size) { MenuBarIcon::draw(drawing, size, dot); },
+        .draw = [dot = status.showsMenuBarDot()](
+                    Drawing& drawing, Size size) { MenuBarIcon::draw(drawing, size, dot); },
         .label = status.menuBarAccessibilityLabel,
     };
 }

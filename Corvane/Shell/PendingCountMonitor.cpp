@@ -28,7 +28,8 @@ std::string withTwoDecimals(double number)
 
 std::string summaryText(const std::optional<PendingSummary>& summary)
 {
-    return summary ? concat(summary->pending.documents, " documents, ", summary->pending.projects, " projects") : "none";
+    return summary ? concat(summary->pending.documents, " documents, ", summary->pending.projects, " projects")
+                   : "none";
 }
 
 } // namespace
@@ -159,7 +160,8 @@ Task<> PendingCountMonitor::countPending(Key key, FolderOverrides overrides, boo
     if (result.error)
         pendingCountLog.info("pending count failed in ", withTwoDecimals(result.cost), " s: ", *result.error);
     else
-        pendingCountLog.info("pending count: ", summaryText(result.summary), " in ", withTwoDecimals(result.cost), " s");
+        pendingCountLog.info(
+            "pending count: ", summaryText(result.summary), " in ", withTwoDecimals(result.cost), " s");
 
     if (overridesChanged_)
         tick(inputs_.now());

@@ -35,7 +35,8 @@ TrackingStatus::Phrases browserPhrases(Time now)
     const platform::Locale locale = UILanguage::currentLocale();
     const BrowserText wording{now, calendar, locale, platform::folders::home()};
     TrackingStatus::Phrases phrases = TrackingStatus::Phrases::standard(now, calendar, locale);
-    phrases.texts.dayAndTime = [wording](Time date) { return wording.dateAndTime(date, BrowserText::DateForm::inSentence); };
+    phrases.texts.dayAndTime = [wording](
+                                   Time date) { return wording.dateAndTime(date, BrowserText::DateForm::inSentence); };
     phrases.texts.time = [wording](Time date) { return wording.time(date); };
     return phrases;
 }
@@ -109,7 +110,9 @@ Task<> TrackingMonitor::readStore(std::shared_ptr<TrackingStore::Reader> reader)
 Task<> TrackingMonitor::checkMounts()
 {
     checkingMounts_ = true;
-    const auto check = [store = *store_, isMounted = inputs_.volumeMounted] { return mountedVolumesOf(store, isMounted); };
+    const auto check = [store = *store_, isMounted = inputs_.volumeMounted] {
+        return mountedVolumesOf(store, isMounted);
+    };
     std::set<std::string> mounted = co_await BlockingWork::run("Backup volumes mounted", Quality::utility, check);
     checkingMounts_ = false;
     if (mountedVolumes_ != mounted) {

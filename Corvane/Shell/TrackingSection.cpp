@@ -71,8 +71,8 @@ Element TrackingSection::body() const
     const std::string title = UILanguage::localized("Change Tracking");
     // tr: VoiceOver label of the Change Tracking section. %@: its headline.
     const std::string label = UILanguage::localized({"Change Tracking: %@", status.headline});
-    const Element rows = each(
-        status.rows, &TrackingStatus::Row::id, [&](const TrackingStatus::Row& row) { return trackingRow(row, perform); });
+    const Element rows = each(status.rows, &TrackingStatus::Row::id,
+        [&](const TrackingStatus::Row& row) { return trackingRow(row, perform); });
     return VStack({.alignment = Horizontal::leading, .spacing = 8},
                {
                    Text(title) | font(11, Weight::semibold) | foreground(Color::secondary),

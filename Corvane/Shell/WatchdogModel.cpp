@@ -177,7 +177,8 @@ void WatchdogModel::checkFullDiskAccess()
 
 Task<> WatchdogModel::probeFullDiskAccess()
 {
-    const bool canRead = co_await BlockingWork::run("Full Disk Access check", Quality::utility, system.canReadPreferences);
+    const bool canRead =
+        co_await BlockingWork::run("Full Disk Access check", Quality::utility, system.canReadPreferences);
     if (canRead && status->needsFullDiskAccess) {
         accessTimer_ = {};
         refresh();

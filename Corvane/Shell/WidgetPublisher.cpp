@@ -49,8 +49,8 @@ void WidgetPublisher::recordInLog(const WidgetInputs& inputs)
     // A file that can't be read now may hold two weeks of history: it is never overwritten unread.
     if (backupLog_.access == LogAccess::unreadable)
         readLog();
-    const bool changed = backupLog_.log.record(
-        inputs.timeMachine.destinations, inputs.timeMachine.status, inputs.stall, inputs.checkedAt, Calendar::current());
+    const bool changed = backupLog_.log.record(inputs.timeMachine.destinations, inputs.timeMachine.status, inputs.stall,
+        inputs.checkedAt, Calendar::current());
     if (!changed || !logURL_ || backupLog_.access != LogAccess::writable)
         return;
     try {
@@ -71,7 +71,8 @@ void WidgetPublisher::publish(WidgetInputs inputs)
 
 platform::Task<> WidgetPublisher::build(WidgetInputs inputs, std::int64_t generation)
 {
-    const auto make = [inputs = std::move(inputs), clock = WidgetClock::current(), locale = UILanguage::currentLocale()] {
+    const auto make = [inputs = std::move(inputs), clock = WidgetClock::current(),
+                          locale = UILanguage::currentLocale()] {
         return WidgetContentBuilder::snapshot(inputs, clock, Calendar::current(), locale);
     };
     WidgetSnapshot snapshot = co_await BlockingWork::run("Widget snapshot", platform::Quality::utility, make);

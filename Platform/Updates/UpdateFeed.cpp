@@ -8,7 +8,10 @@
 namespace platform::updates {
 namespace {
 
-const unsigned char* unsignedBytes(std::string_view bytes) { return reinterpret_cast<const unsigned char*>(bytes.data()); }
+const unsigned char* unsignedBytes(std::string_view bytes)
+{
+    return reinterpret_cast<const unsigned char*>(bytes.data());
+}
 
 std::optional<std::string> decodeExactly(std::string_view base64, std::size_t size)
 {

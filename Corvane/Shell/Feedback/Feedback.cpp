@@ -49,7 +49,8 @@ void sendFeedback(std::optional<BackupScannerStatus> scan, std::optional<Pipelin
 {
     BlockingWork::startThread("Feedback mail", platform::Quality::userInitiated,
         [scan = std::move(scan), indexCheck = std::move(indexCheck)] {
-            platform::MainLoop::shared().post([url = makeFeedbackMail(scan, indexCheck).url()] { openFeedbackMail(url); });
+            platform::MainLoop::shared().post(
+                [url = makeFeedbackMail(scan, indexCheck).url()] { openFeedbackMail(url); });
         });
 }
 

@@ -70,15 +70,17 @@ Elements windows()
     const Binding<bool> on = Binding<bool>::constant(true);
     const platform::updates::Release release{"1.1.0", 12, "Restores are faster.\nThe widget shows stalled backups."};
     TrackingStatus tracking = TrackingStatus::make({std::nullopt, storeProblem}, phrases());
-    tracking.rows.push_back({"Older backups", "3 of 31 scanned", TrackingStatus::Tone::normal,
-        {{.title = "Scan Now"}}, TrackingStatus::connectsUntilDoneLine("Studio NAS"), 9});
+    tracking.rows.push_back({"Older backups", "3 of 31 scanned", TrackingStatus::Tone::normal, {{.title = "Scan Now"}},
+        TrackingStatus::connectsUntilDoneLine("Studio NAS"), 9});
     const auto icon = [](bool dot) {
         return Canvas([dot](Drawing& drawing, Size size) { MenuBarIcon::draw(drawing, size, dot); }) | frame(28, 28);
     };
     return {
         SettingsView{Binding<bool>::constant(false)},
-        SettingsView{on, true, UILanguage::localized({"Could not disable launch at login: %@",
-                                   "cannot remove /home/me/.config/autostart: Permission denied"}), {}, on},
+        SettingsView{on, true,
+            UILanguage::localized({"Could not disable launch at login: %@",
+                "cannot remove /home/me/.config/autostart: Permission denied"}),
+            {}, on},
         TrackingSection{tracking} | padding(16) | frame({.width = 460}),
         HStack({icon(false), icon(true)}),
         UpdateView{std::nullopt, "1.0"},
@@ -97,7 +99,8 @@ Element sheetOf(const Elements& views, std::size_t perColumn)
             column.push_back(views[index] | idealSize() | background(Color::windowBackground));
         columns.push_back(VStack({.spacing = 12}, column));
     }
-    return HStack({.alignment = Vertical::top, .spacing = 12}, columns) | padding(12) | background(Color(0.5, 0.5, 0.5));
+    return HStack({.alignment = Vertical::top, .spacing = 12}, columns) | padding(12) |
+           background(Color(0.5, 0.5, 0.5));
 }
 
 /// Draws every state for people to look at, into the folder that CORVANE_PICTURES names.
@@ -110,7 +113,8 @@ TEST(ShellPictures, EveryStateInEveryLanguage)
         const UILanguage::Override inLanguage(language);
         for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
             const Environment environment{.locale = language, .colorScheme = scheme, .scale = 2};
-            const std::string name = platform::concat(language, scheme == ColorScheme::dark ? "-dark.png" : "-light.png");
+            const std::string name =
+                platform::concat(language, scheme == ColorScheme::dark ? "-dark.png" : "-light.png");
             Shown(sheetOf(popovers(), 4), {}, environment).save(platform::concat(folder, "/popover-", name));
             Shown(sheetOf(windows(), 4), {}, environment).save(platform::concat(folder, "/windows-", name));
         }

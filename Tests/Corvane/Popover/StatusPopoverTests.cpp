@@ -53,7 +53,8 @@ TEST(StatusPopover, ItsLinesAndButtonsLeadWhereTheySay)
 {
     std::vector<std::optional<BrowserDestination>> opened;
     StatusPopover popover = samples::popover(samples::backedUp(600));
-    popover.lines = {"Next at\u00A015:10", {{"Not recording", "why", TrackingStatus::Tone::attention}}, "12", "2 at risk"};
+    popover.lines = {
+        "Next at\u00A015:10", {{"Not recording", "why", TrackingStatus::Tone::attention}}, "12", "2 at risk"};
     popover.actions.openBrowser = [&](std::optional<BrowserDestination> page) { opened.push_back(page); };
 
     Shown shown(popover);
@@ -96,21 +97,22 @@ TEST(StatusPopover, TheMoreMenuHoldsOnlyWhatApplies)
     popover.updates = {Binding<bool>::constant(true), true};
     popover.actions.checkForUpdates = [] {};
     popover.status.errorDetails = {"two\nlines" + std::string(100, 'x'), std::string(90, 'y')};
-    EXPECT_THAT(menuTitles(popover),
-        ElementsAre("Refresh Now", "", "Open Time Machine Settings…", "Open at Login", "Allow in Login Items…",
-            "Check for Updates Automatically", "", "About Quillmere", "Settings…", "Update Available…",
-            "Send Feedback…", "", "Details", "two lines" + std::string(80, 'x') + "…", std::string(90, 'y'), "",
-            "Quit Quillmere"));
+    EXPECT_THAT(
+        menuTitles(popover), ElementsAre("Refresh Now", "", "Open Time Machine Settings…", "Open at Login",
+                                 "Allow in Login Items…", "Check for Updates Automatically", "", "About Quillmere",
+                                 "Settings…", "Update Available…", "Send Feedback…", "", "Details",
+                                 "two lines" + std::string(80, 'x') + "…", std::string(90, 'y'), "", "Quit Quillmere"));
 }
 
 TEST(SettingsView, ItsControlsReachTheirOwnersAndALongNoteWraps)
 {
     std::vector<std::string> calls;
     const auto recording = [&](std::string name) {
-        return Binding<bool>([] { return true; }, [&calls, name](bool isOn) { calls.push_back(name + (isOn ? " on" : " off")); });
+        return Binding<bool>(
+            [] { return true; }, [&calls, name](bool isOn) { calls.push_back(name + (isOn ? " on" : " off")); });
     };
-    Shown pane(SettingsView{recording("login"), true, std::string(300, 'n'), [&] { calls.push_back("approve"); },
-        recording("updates")});
+    Shown pane(SettingsView{
+        recording("login"), true, std::string(300, 'n'), [&] { calls.push_back("approve"); }, recording("updates")});
     for (const char* name : {"Open at Login", "Allow in Login Items…", "Check for Updates Automatically"})
         pane.press(name);
     EXPECT_THAT(calls, ElementsAre("login off", "approve", "updates off"));

@@ -21,7 +21,10 @@ protected:
         const auto lastCopyAtRisk = [this](const RiskQuery&) { return ++riskCounts, listing; };
         monitor.timeMachineReadable = true;
         monitor.start({
-            .openSource = [=](auto) { return PendingCountMonitor::Source{pendingSummary, lastCopyAtRisk}; },
+            .openSource =
+                [=](auto) {
+                    return PendingCountMonitor::Source{pendingSummary, lastCopyAtRisk};
+                },
             .pipelineStatus = [this] { return engine; },
             .overrides = [] { return FolderOverrides(); },
             .now = executor.clock(),
