@@ -36,6 +36,9 @@ public:
         return changeTime(event.eventID, event.observedAt, event.source);
     }
 
+    /// The highest sampled event ID; 0 without samples.
+    std::uint64_t newestEventID() const { return samples_.empty() ? 0 : samples_.back().id; }
+
     /// Differs when samples were added or dropped.
     using Signature = std::array<std::uint64_t, 3>;
     Signature signature() const;

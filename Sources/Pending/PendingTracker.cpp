@@ -14,6 +14,12 @@ PendingTracker::PendingTracker(std::size_t maxPaths, double factInterval)
 
 // MARK: Snapshots
 
+PendingTracker::SharedSnapshot PendingTracker::lastSnapshot()
+{
+    const std::lock_guard guard(lock_);
+    return last_ && !events_.hasChanged() && !items_.hasChanged() ? last_->snapshot : nullptr;
+}
+
 bool PendingTracker::isLastStillTrue(const Inputs& inputs) const
 {
     if (!last_ || events_.hasChanged() || items_.hasChanged())

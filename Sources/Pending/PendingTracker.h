@@ -55,6 +55,8 @@ public:
     };
     /// Failures are the journal's; what was found until then is not lost.
     SharedSnapshot snapshot(const Inputs& inputs);
+    /// The last snapshot; null where there is none, or facts were recorded since.
+    SharedSnapshot lastSnapshot();
 
     // MARK: Facts from the backup
 

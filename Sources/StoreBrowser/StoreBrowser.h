@@ -19,6 +19,7 @@ namespace corvane {
 
 class IndexBrowser;
 class JournalStore;
+struct BrowserInputs;
 
 /// The application's `ChangeBrowsing` over the store file, which it only reads.
 ///
@@ -99,6 +100,7 @@ private:
     struct Callbacks;
 
     IndexBrowser& openedBrowser();
+    BrowserInputs browserInputs(std::shared_ptr<ChangeIndexStore> store);
     std::shared_ptr<JournalStore> journalStore();
 
     const std::string url_;

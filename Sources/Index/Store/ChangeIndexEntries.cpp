@@ -36,16 +36,29 @@ std::vector<ChangeEntry> ChangeIndexStore::readEntries(std::int64_t setID)
 std::vector<ChangeEntry> ChangeIndexStore::readEntriesBelow(
     std::int64_t setID, const EntryFilter& filter, const std::optional<std::string>& folder, EntryPlan plan)
 {
+    std::vector<ChangeEntry> entries;
+    forEachEntry(
+        setID, filter, folder, [&entries](ChangeEntry&& entry) { entries.push_back(std::move(entry)); }, plan);
+    sortByPath(entries, &ChangeEntry::path);
+    return entries;
+}
+
+void ChangeIndexStore::forEachEntry(std::int64_t setID, const EntryFilter& filter,
+    const std::optional<std::string>& folder, const std::function<void(ChangeEntry&&)>& visit, EntryPlan plan)
+{
     const Reading reading(*this);
     EntryReader reader(database_, tree_);
     const std::string condition = filter.condition();
     if (!folder)
-        return reader.all(setID, condition);
+        return reader.all(setID, condition, visit);
     const std::optional<PathTree::ID> id = tree_.nodeID(*folder);
     if (!id)
-        return {};
+        return;
     const bool walks = plan == EntryPlan::cheapest ? reader.prefersWalk(setID, *id) : plan == EntryPlan::walkFolder;
-    return walks ? reader.walk(setID, condition, *id, *folder) : reader.scan(setID, condition, *id, *folder);
+    if (walks)
+        reader.walk(setID, condition, *id, *folder, visit);
+    else
+        reader.scan(setID, condition, *id, *folder, visit);
 }
 
 std::vector<ChangeEntry> ChangeIndexStore::filteredEntries(std::int64_t setID, const EntryFilter& filter,

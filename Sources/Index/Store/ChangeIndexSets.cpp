@@ -75,9 +75,14 @@ std::vector<std::string> ChangeIndexStore::checkedScopes()
 
 std::optional<ChangeSetRecord> ChangeIndexStore::changeSetByNewerKey(const std::string& scope, std::int64_t newerKey)
 {
-    const std::vector<ChangeSetRecord> sets = changeSets(scope);
-    const auto found = std::ranges::find(sets, newerKey, &ChangeSetRecord::newerKey);
-    return found == sets.end() ? std::nullopt : std::optional(*found);
+    const std::lock_guard guard(lock_);
+    try {
+        Query row = database_.query(
+            concat("SELECT ", SetRows::columns, " FROM change_sets s WHERE s.scope = ?1 AND s.newer_key = ?2"));
+        return row.with(scope, newerKey).step() ? std::optional(SetRows::record(row)) : std::nullopt;
+    } catch (const StoreError&) {
+        return std::nullopt;
+    }
 }
 
 std::optional<ChangeSetRecord> ChangeIndexStore::changeSetByNewerName(

@@ -162,6 +162,11 @@ public:
     std::vector<ChangeEntry> filteredEntries(std::int64_t setID, const EntryFilter& filter,
         const std::optional<std::string>& folder, std::int64_t limit = noLimit, EntryPlan plan = EntryPlan::cheapest);
 
+    /// The same entries one by one, in no particular order. `visit` runs under the store's lock and may throw to end
+    /// the read.
+    void forEachEntry(std::int64_t setID, const EntryFilter& filter, const std::optional<std::string>& folder,
+        const std::function<void(ChangeEntry&&)>& visit, EntryPlan plan = EntryPlan::cheapest);
+
     struct SubtreeChange {
         bool certainChange = false;
         bool nearBoundaryChange = false;

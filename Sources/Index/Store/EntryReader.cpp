@@ -13,12 +13,6 @@ namespace {
 constexpr std::int64_t countedEntries = 80'000;
 constexpr std::int64_t fewEntries = 8;
 
-std::vector<ChangeEntry> sorted(std::vector<ChangeEntry> entries)
-{
-    sortByPath(entries, &ChangeEntry::path);
-    return entries;
-}
-
 } // namespace
 
 std::string EntryReader::path(PathTree::ID parent, std::string_view name)
@@ -39,20 +33,17 @@ ChangeEntry EntryReader::entry(const Query& row, int column, std::string itsPath
         static_cast<ChangeEntry::Evidence>(row.integer(column + 8)), std::move(movedFromPath));
 }
 
-std::vector<ChangeEntry> EntryReader::all(std::int64_t setID, const std::string& condition)
+void EntryReader::all(std::int64_t setID, const std::string& condition, const Visit& visit)
 {
-    std::vector<ChangeEntry> entries;
     Query rows = database_.query(concat("SELECT p.parent, p.name, ", columns,
         " FROM change_entries e JOIN paths p ON p.id = e.path_id ", movedFrom, "WHERE e.set_id = ?1", condition));
     for (rows.with(setID); rows.step();)
-        entries.push_back(entry(rows, 2, path(rows.integer(0), rows.text(1))));
-    return sorted(std::move(entries));
+        visit(entry(rows, 2, path(rows.integer(0), rows.text(1))));
 }
 
-std::vector<ChangeEntry> EntryReader::walk(
-    std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& folderPath)
+void EntryReader::walk(std::int64_t setID, const std::string& condition, PathTree::ID folder,
+    const std::string& folderPath, const Visit& visit)
 {
-    std::vector<ChangeEntry> entries;
     Query rows =
         database_.query(concat("WITH RECURSIVE sub(id, path) AS (SELECT ?2, ?3 UNION ALL "
                                "SELECT p.id, sub.path || '/' || p.name FROM paths p JOIN sub ON p.parent = sub.id) "
@@ -60,25 +51,22 @@ std::vector<ChangeEntry> EntryReader::walk(
             columns, " FROM sub JOIN change_entries e ON e.set_id = ?1 AND e.path_id = sub.id ", movedFrom, "WHERE 1",
             condition));
     for (rows.with(setID, folder, folderPath); rows.step();)
-        entries.push_back(entry(rows, 1, rows.string(0)));
-    return sorted(std::move(entries));
+        visit(entry(rows, 1, rows.string(0)));
 }
 
-std::vector<ChangeEntry> EntryReader::scan(
-    std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& folderPath)
+void EntryReader::scan(std::int64_t setID, const std::string& condition, PathTree::ID folder,
+    const std::string& folderPath, const Visit& visit)
 {
     PathTree::Texts inside(tree_, PathTree::Texts::Scope::seeded);
     inside.seed(folder, folderPath);
-    std::vector<ChangeEntry> entries;
     Query rows = database_.query(concat("SELECT e.path_id, p.parent, p.name, ", columns,
         " FROM change_entries e JOIN paths p ON p.id = e.path_id ", movedFrom, "WHERE e.set_id = ?1", condition));
     for (rows.with(setID); rows.step();) {
         if (rows.integer(0) == folder)
-            entries.push_back(entry(rows, 3, folderPath));
+            visit(entry(rows, 3, folderPath));
         else if (const auto& parent = inside.directory(rows.integer(1)))
-            entries.push_back(entry(rows, 3, PathTree::Texts::childPath(*parent, rows.text(2))));
+            visit(entry(rows, 3, PathTree::Texts::childPath(*parent, rows.text(2))));
     }
-    return sorted(std::move(entries));
 }
 
 bool EntryReader::prefersWalk(std::int64_t setID, PathTree::ID folder)

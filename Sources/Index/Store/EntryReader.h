@@ -6,13 +6,13 @@
 #include "Sources/Index/EntryFilter.h"
 
 #include <cstdint>
+#include <functional>
 #include <string>
-#include <vector>
 
 namespace corvane {
 
 /// Turns rows of the entry table into change entries during one read. It works on its owner's connection, inside a read
-/// transaction. Lists are in the order of the paths' bytes.
+/// transaction. Entries are visited in no particular order.
 class EntryReader {
 public:
     /// What a query over `change_entries e` selects for an entry, and the join that goes with it.
@@ -21,18 +21,20 @@ public:
         "e.evidence, m.parent, m.name";
     static constexpr const char* movedFrom = "LEFT JOIN paths m ON m.id = e.moved_from_id ";
 
+    using Visit = std::function<void(ChangeEntry&&)>;
+
     EntryReader(platform::Database& database, PathTree& tree) : database_(database), tree_(tree), texts_(tree) {}
 
     /// The entry whose columns begin at `column`.
     ChangeEntry entry(const platform::Query& row, int column, std::string path);
 
-    std::vector<ChangeEntry> all(std::int64_t setID, const std::string& condition);
+    void all(std::int64_t setID, const std::string& condition, const Visit& visit);
     /// Those of the folder and of what lies below it, found from the folder's side.
-    std::vector<ChangeEntry> walk(
-        std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path);
+    void walk(std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path,
+        const Visit& visit);
     /// The same, found from the set's side.
-    std::vector<ChangeEntry> scan(
-        std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path);
+    void scan(std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path,
+        const Visit& visit);
     /// Which of the two has less to look at.
     bool prefersWalk(std::int64_t setID, PathTree::ID folder);
 

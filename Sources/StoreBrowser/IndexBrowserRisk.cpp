@@ -1,0 +1,38 @@
+#include "Sources/StoreBrowser/IndexBrowser.h"
+#include "Sources/StoreBrowser/RiskSearch.h"
+
+// Last Copy at Risk.
+
+namespace corvane {
+
+RiskListing IndexBrowser::lastCopyAtRisk(const RiskQuery& query)
+{
+    const BrowseBackupList list = inputs_.backupList();
+    if (list.dates.empty() || list.destinations.count > 1) {
+        RiskListing listing;
+        listing.noBackupList = list.dates.empty();
+        listing.severalDestinations = !listing.noBackupList;
+        return listing;
+    }
+    const std::optional<PlaceholderScan::Result> scan = inputs_.placeholders();
+
+    const RiskCache::SharedAnswer answer = reader_.consistently([&] {
+        const IndexCoverage coverage = readCoverage(list);
+        RiskCache::Key key{coverage.sets(), list.keys(), query.overrides, epochKey(query.now) / 3600,
+            scan ? std::optional(scan->scannedAt) : std::nullopt};
+        if (RiskCache::SharedAnswer kept = riskCache_.answer(key, query.now))
+            return kept;
+
+        const Context context = cache_.context(query.overrides);
+        RiskSearch search(reader_, coverage, context.classifier, *inputs_.fileSystem, list.dates, query.now);
+        RiskSearch::Result found = scan ? search.run(scan->placeholders) : search.run({});
+        const bool isPartial = found.isPartial || (scan && scan->isPartial);
+        auto made = std::make_shared<const RiskCache::Answer>(
+            RiskCache::Answer{std::move(key), std::move(found.items), isPartial, query.now});
+        riskCache_.keep(made);
+        return made;
+    });
+    return RiskListing::ranked(answer->items, query.limit, query.now, false, answer->isPartial);
+}
+
+} // namespace corvane
