@@ -120,8 +120,8 @@ void UpdateController::showWindow()
         window_->setContent(content());
     } else {
         // tr: Title of the update window.
-        window_ =
-            std::make_unique<Window>(content(), Window::Options{.title = UILanguage::localized("Software Update")});
+        const std::string title = UILanguage::localized("Software Update");
+        window_ = std::make_unique<Window>(content(), Window::Options{.title = title});
         window_->setEvents({.closed = [this] { window_.reset(); }});
     }
     window_->show();

@@ -52,8 +52,8 @@ UpdateMessage updateMessage(const UpdateView& view)
             UILanguage::localized({"Quillmere %@ is available", view.outcome->update->version}), running};
     }
     // tr: Update window: there is no newer version.
-    return {Symbol("checkmark.circle.fill") | foreground(Color::green),
-        UILanguage::localized("Quillmere is up to date"), running};
+    const std::string headline = UILanguage::localized("Quillmere is up to date");
+    return {Symbol("checkmark.circle.fill") | foreground(Color::green), headline, running};
 }
 
 Element releaseNotesBox(const std::string& notes)

@@ -55,7 +55,8 @@ TEST_F(TrackingMonitorTest, AReadOfTheStoreEndsAlsoAfterTheStop)
 TEST_F(TrackingMonitorTest, AtAGlanceFollowsAScanThatTheUserStarted)
 {
     int updates = 0;
-    PipelineStatus engine{.backupScan = BackupScannerStatus{.destination = ScanDestination()}};
+    PipelineStatus engine;
+    engine.backupScan.emplace().destination.emplace();
     const auto startScan = [&](Kind) { return engine.backupScan->manual.state.emplace(), true; };
     TrackingMonitor monitor({.pipeline = [&] { return engine; },
         .storeProblem = [&] { return ++updates, std::nullopt; },

@@ -1,5 +1,6 @@
 #include "Corvane/Shell/Updates/UpdateController.h"
 #include "Platform/Foundation/Process.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Threads/MainLoop.h"

@@ -1,4 +1,4 @@
-#include "Corvane/Shell/CorvaneWatchdogApp.h"
+#include "Corvane/Main/CorvaneWatchdogApp.h"
 
 #include "Corvane/Popover/MenuBarIcon.h"
 #include "Corvane/Popover/WatchdogPopover.h"
