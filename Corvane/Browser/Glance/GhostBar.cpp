@@ -27,7 +27,8 @@ Element GhostBar::body() const
     return ZStack({
         shape.filled(color.opacity(dashed ? 0.06 : 0.12)),
         Shape::custom(hatch).stroked(color.opacity(dashed ? 0.45 : 0.6), {}) | clipped(shape),
-        shape.bordered(color.opacity(dashed ? 0.6 : 0.85), {.dashes = dashed ? std::vector{2.0, 1.5} : std::vector<double>()}),
+        shape.bordered(
+            color.opacity(dashed ? 0.6 : 0.85), {.dashes = dashed ? std::vector{2.0, 1.5} : std::vector<double>()}),
     });
 }
 

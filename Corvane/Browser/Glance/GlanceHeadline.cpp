@@ -73,7 +73,8 @@ std::string changedSinceBackup(const PendingWork& work)
     if (!work.count)
         // tr: Under At a Glance's headline “Everything up to … is backed up”.
         return localized({"Changes since then aren’t backed up yet"});
-    // tr: Under At a Glance's headline “Everything up to … is backed up”. %@: “1 document”, “3 documents and 1 project”.
+    // tr: Under At a Glance's headline “Everything up to … is backed up”. %@: “1 document”, “3 documents and 1
+    // project”.
     return localized({"%@ changed since then", *work.count});
 }
 
@@ -100,7 +101,8 @@ Element toneSymbol(GlanceTone tone)
 
 } // namespace
 
-std::optional<GlanceHeadline> GlanceHeadline::make(const Glance& glance, const GlanceStatus& status, const BrowserText& text)
+std::optional<GlanceHeadline> GlanceHeadline::make(
+    const Glance& glance, const GlanceStatus& status, const BrowserText& text)
 {
     if (!glance.newestBackup)
         return std::nullopt;
@@ -130,7 +132,10 @@ std::optional<GlanceHeadline> GlanceHeadline::make(const Glance& glance, const G
     headline.detail = platform::capitalized(headline.detail, text.locale);
     if (glance.pending && !status.backingUp)
         // tr: Tooltip of At a Glance's headline.
-        headline.help = localized({"Counted from what Quillmere recorded since the last backup: documents Finder shows that were added, changed, moved or deleted, a project folder (one with .git, Package.swift and the like) counting once. All Changes lists them under “Not backed up yet”."});
+        headline.help =
+            localized({"Counted from what Quillmere recorded since the last backup: documents Finder shows that were "
+                       "added, changed, moved or deleted, a project folder (one with .git, Package.swift and the like) "
+                       "counting once. All Changes lists them under “Not backed up yet”."});
     return headline;
 }
 

@@ -20,7 +20,8 @@ struct GlanceHeadline {
     std::string help = {};
 
     /// Nothing without a backup.
-    static std::optional<GlanceHeadline> make(const Glance& glance, const GlanceStatus& status, const BrowserText& text);
+    static std::optional<GlanceHeadline> make(
+        const Glance& glance, const GlanceStatus& status, const BrowserText& text);
 
     platform::ui::Element body() const;
 

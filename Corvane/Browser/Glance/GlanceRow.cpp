@@ -70,19 +70,23 @@ Element GlanceRow::body() const
                          frame({.minWidth = std::max(leastTimeWidth, timeWidth), .alignment = Alignment::trailing});
     const Element row = HStack({.spacing = 10},
                             {
-                                when(expanded, [&](bool isOpen) { return DisclosureButton{isOpen, toggle}; }),
+                                when(expanded,
+                                    [&](bool isOpen) {
+                                        return DisclosureButton{isOpen, toggle};
+                                    }),
                                 glanceIcon(*item) | padding({.leading = expanded ? -4.0 : 16.0}),
                                 name | fillWidth(Horizontal::leading),
                                 HStack({.spacing = 10}, {note, time}) | foreground(Color::secondary) | idealSize(),
                             }) |
-                        font(glanceRowFont) | padding({.vertical = 3}) | tooltip(text.glanceRowHelp(*item).value_or(""));
+                        font(glanceRowFont) | padding({.vertical = 3}) |
+                        tooltip(text.glanceRowHelp(*item).value_or(""));
     return row | (expanded ? disclosureSpeech(*expanded, toggle) : speech({.children = Speech::Children::combined}));
 }
 
 Element GlanceSectionHeader::body() const
 {
-    return HStack({.spacing = 6},
-               {Symbol(icon) | foreground(Color::secondary) | unspoken(), Text(title) | foreground(Color::primary) | speech({.isHeader = true})}) |
+    return HStack({.spacing = 6}, {Symbol(icon) | foreground(Color::secondary) | unspoken(),
+                                      Text(title) | foreground(Color::primary) | speech({.isHeader = true})}) |
            font(12, Weight::semibold) | padding({.top = 6});
 }
 

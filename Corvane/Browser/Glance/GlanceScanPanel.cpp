@@ -63,7 +63,8 @@ Element progressRing(const BackfillPlan::Progress& progress)
             drawing.stroke(Path().addArc(ring.center(), ring.width / 2, -90, 360 * std::min(fraction, 1.0)),
                 Color::secondary, {.width = 2, .hasRoundCaps = true});
         }
-    }) | frame(16, 16) | unspoken();
+    }) | frame(16, 16) |
+           unspoken();
 }
 
 Element panelNote(const std::string& text)
@@ -76,7 +77,8 @@ Element scanButton(const GlanceScanControl& control, const std::optional<std::st
 {
     return when(control.offer.action, [&](const TrackingStatus::Action& action) {
         return Button(action.title, [perform = control.perform, kind = action.kind] { perform(kind); }) |
-               controlSize(ControlSize::small) | idealSize() | tooltip(action.help.value_or("")) | speech({.hint = hint});
+               controlSize(ControlSize::small) | idealSize() | tooltip(action.help.value_or("")) |
+               speech({.hint = hint});
     });
 }
 
@@ -84,7 +86,8 @@ Element scanButton(const GlanceScanControl& control, const std::optional<std::st
 std::string keepingPartsTogether(std::string_view title)
 {
     std::vector<std::string> kept;
-    for (std::size_t end; (end = title.find(partSeparator)) != title.npos; title.remove_prefix(end + partSeparator.size()))
+    for (std::size_t end; (end = title.find(partSeparator)) != title.npos;
+         title.remove_prefix(end + partSeparator.size()))
         kept.push_back(platform::nonBreaking(title.substr(0, end)));
     kept.push_back(platform::nonBreaking(title));
     return parts(kept);
@@ -94,12 +97,15 @@ Element offerForm(const GlanceScanControl& control)
 {
     const GlanceScanOffer& offer = control.offer;
     const Element action = when(offer.action.has_value(), [&] {
-        return VStack({.alignment = Horizontal::leading, .spacing = 4}, {scanButton(control, offer.note), when(offer.note, panelNote)}) |
+        return VStack({.alignment = Horizontal::leading, .spacing = 4},
+                   {scanButton(control, offer.note), when(offer.note, panelNote)}) |
                padding({.top = 6});
     });
     const Element words = VStack({.alignment = Horizontal::leading, .spacing = 2},
-        {Text(offer.title) | font(12, Weight::semibold) | idealHeight() | unspoken(), when(offer.body, panelNote), action});
-    const Element symbol = Symbol("clock.arrow.circlepath") | font(13) | foreground(Color::secondary) | frame(16, 16) | unspoken();
+        {Text(offer.title) | font(12, Weight::semibold) | idealHeight() | unspoken(), when(offer.body, panelNote),
+            action});
+    const Element symbol =
+        Symbol("clock.arrow.circlepath") | font(13) | foreground(Color::secondary) | frame(16, 16) | unspoken();
     return HStack({.alignment = Vertical::top}, {symbol, words | fillWidth(Horizontal::leading)}) |
            padding({.top = 10, .leading = 10, .bottom = 11, .trailing = 30}) |
            speech({.label = offer.title, .children = Speech::Children::contained});
@@ -110,7 +116,8 @@ Element lineForm(const GlanceScanControl& control, const Handler<>& openHealth)
     const GlanceScanOffer& offer = control.offer;
     const auto line = [&](int maxLines) {
         // As high as the ring, so that a single line stands level with it.
-        return HealthLink{{keepingPartsTogether(offer.title), offer.title}, maxLines, offer.title, offer.help.value_or(""), openHealth} |
+        return HealthLink{{keepingPartsTogether(offer.title), offer.title}, maxLines, offer.title,
+                   offer.help.value_or(""), openHealth} |
                frame({.minHeight = 16});
     };
     // The button is higher than the line; it reaches into the padding, so that the line stays level with the ring.
@@ -118,8 +125,10 @@ Element lineForm(const GlanceScanControl& control, const Handler<>& openHealth)
     const Element buttonInLine = when(offer.action.has_value(), [&] { return button | frame({.height = 16}); });
     const Element progress = ViewThatFits(Axis::horizontal,
         {HStack({line(1), buttonInLine}), VStack({.alignment = Horizontal::leading, .spacing = 6}, {line(3), button})});
-    const Element words = VStack({.alignment = Horizontal::leading, .spacing = 3}, {progress, when(offer.note, panelNote)});
-    return HStack({.alignment = Vertical::top}, {progressRing(offer.progress), words | fillWidth(Horizontal::leading)}) |
+    const Element words =
+        VStack({.alignment = Horizontal::leading, .spacing = 3}, {progress, when(offer.note, panelNote)});
+    return HStack(
+               {.alignment = Vertical::top}, {progressRing(offer.progress), words | fillWidth(Horizontal::leading)}) |
            padding({.vertical = 7, .leading = 10, .trailing = offer.hidable ? 34.0 : 10.0});
 }
 
@@ -129,7 +138,8 @@ Element GlanceScanPanel::body() const
 {
     const bool isOffer = control.offer.form == GlanceScanOffer::Form::offer;
     const Element hideButton = when(control.offer.hidable, [&] {
-        return HideButton{control.offer.isLocalDisk, control.hide} | padding({.top = isOffer ? 8.0 : 7.0, .trailing = 8});
+        return HideButton{control.offer.isLocalDisk, control.hide} |
+               padding({.top = isOffer ? 8.0 : 7.0, .trailing = 8});
     });
     const Shape shape = Shape::roundedRectangle(8);
     return (isOffer ? offerForm(control) : lineForm(control, openHealth)) |

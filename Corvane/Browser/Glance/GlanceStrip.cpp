@@ -23,17 +23,22 @@ namespace {
 class LaidOutStrip {
 public:
     LaidOutStrip(const GlanceStrip& strip, double width)
-        : strip_(strip), data_(*strip.data), width_(width), layout_(layoutFor(strip, width)),
-          bars_(layout_.byDay ? data_.days : data_.backups), selectedKey_(selectedKey())
+        : strip_(strip),
+          data_(*strip.data),
+          width_(width),
+          layout_(layoutFor(strip, width)),
+          bars_(layout_.byDay ? data_.days : data_.backups),
+          selectedKey_(selectedKey())
     {}
 
     Element barsArea() const
     {
         if (!(width_ > 0))
             return Shape::rectangle().filled(Color::clear);
-        const Element area = layout_.scrolls
-                                 ? ScrollView({.axis = Axis::horizontal, .hasIndicators = false, .opensAtEnd = true}, content())
-                                 : content();
+        const Element area =
+            layout_.scrolls
+                ? ScrollView({.axis = Axis::horizontal, .hasIndicators = false, .opensAtEnd = true}, content())
+                : content();
         return area | focusable() | onKey(keyHandler());
     }
 
@@ -54,7 +59,8 @@ private:
             .age = strip.newest ? std::optional(strip.text.now - *strip.newest) : std::nullopt,
             .isLate = strip.tone == GlanceTone::attention};
         const GlanceStripData& data = *strip.data;
-        return GlanceStripGeometry::layout(data.backups.slots, data.backups.breaks, data.days.slots, data.days.breaks, room);
+        return GlanceStripGeometry::layout(
+            data.backups.slots, data.backups.breaks, data.days.slots, data.days.breaks, room);
     }
 
     /// The key of the slot that shows the selected backup at this resolution.
@@ -75,11 +81,13 @@ private:
         return ZStack(Alignment::topLeading,
                    {
                        glanceStripAxis(data_, layout_, strip_.text, width),
-                       each(layout_.items, [](const auto& item) { return item.slot.lastBackupID(); },
+                       each(
+                           layout_.items, [](const auto& item) { return item.slot.lastBackupID(); },
                            [this](const auto& item) { return cell(item); }),
                        pendingBlock() | offset(layout_.pendingX, 0),
                    }) |
-               frame({.width = layout_.scrolls ? std::optional(width) : std::nullopt, .height = stripStyle::areaHeight});
+               frame(
+                   {.width = layout_.scrolls ? std::optional(width) : std::nullopt, .height = stripStyle::areaHeight});
     }
 
     Element cell(const GlanceStripGeometry::Layout::Item& item) const
@@ -88,8 +96,10 @@ private:
             bars_.barHelp(item.slot.lastBackupID()), selectedKey_, strip_.select};
         if (!item.breakBefore)
             return bar | offset(item.x, 0);
-        const Element mark = GlanceStripBreak{*item.breakBefore} | frame(GlanceStripGeometry::breakWidth, stripStyle::cellHeight + 4);
-        return HStack({.alignment = Vertical::top, .spacing = 0}, {mark, bar}) | offset(item.x - GlanceStripGeometry::breakWidth, 0);
+        const Element mark =
+            GlanceStripBreak{*item.breakBefore} | frame(GlanceStripGeometry::breakWidth, stripStyle::cellHeight + 4);
+        return HStack({.alignment = Vertical::top, .spacing = 0}, {mark, bar}) |
+               offset(item.x - GlanceStripGeometry::breakWidth, 0);
     }
 
     Element pendingBlock() const
@@ -101,12 +111,15 @@ private:
         if (pending) {
             const std::int64_t total = pending->documents + pending->projects;
             count = platform::numberText(total, strip_.text.locale) + (pending->mayBeIncomplete ? "+" : "");
-            legend = parts({legend, BrowserText::pendingCount(pending->documents, pending->projects, pending->mayBeIncomplete).value_or("")});
+            legend = parts(
+                {legend, BrowserText::pendingCount(pending->documents, pending->projects, pending->mayBeIncomplete)
+                             .value_or("")});
             height = std::max(5.0, GlanceStripGeometry::barHeight(total, bars_.maxCount));
         }
 
         const Color color = pendingColor(strip_.tone);
-        const Element label = Text(count) | font(11, Weight::semibold) | equalDigits() | lineLimit(1) | shrinkable(0.6) | idealHeight() |
+        const Element label = Text(count) | font(11, Weight::semibold) | equalDigits() | lineLimit(1) |
+                              shrinkable(0.6) | idealHeight() |
                               foreground(strip_.tone == GlanceTone::attention ? color : Color::secondary);
         return VStack({.spacing = 2}, {label, GhostBar{color, false} | frame({.height = height})}) |
                frame(layout_.pendingWidth, stripStyle::cellHeight, Alignment::bottom) |
@@ -126,7 +139,8 @@ private:
         if (layout_.byDay || stretch == data_.inner.end())
             return bars_.help.at(key);
         const BrowseBackup& backup = slotWithKey(key).tally().backup;
-        const std::string name = parts({strip_.text.dateAndTime(backup.date, BrowserText::DateForm::standalone), backup.disk.value_or("")});
+        const std::string name =
+            parts({strip_.text.dateAndTime(backup.date, BrowserText::DateForm::standalone), backup.disk.value_or("")});
         return StyledText(name + std::string(partSeparator)) + strip_.text.listedWithLine(stretch->second.until, true);
     }
 
@@ -185,7 +199,8 @@ private:
             index = count;
         else
             return std::nullopt;
-        return keys.empty() ? std::nullopt : std::optional(*(keys.begin() + std::clamp<std::ptrdiff_t>(index, 0, count - 1)));
+        return keys.empty() ? std::nullopt
+                            : std::optional(*(keys.begin() + std::clamp<std::ptrdiff_t>(index, 0, count - 1)));
     }
 
     const GlanceStrip& strip_;

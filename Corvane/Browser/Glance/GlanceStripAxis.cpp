@@ -50,7 +50,8 @@ Element glanceStripAxis(
     const GlanceStripGeometry::Axis axis = GlanceStripGeometry::axis(
         layout, data.hasToday, names, [](const std::string& label) { return textSize(label, dayFont).width; });
 
-    Elements layers{Canvas([marks = axis.marks, segments = layout.segments(), brackets = innerBackupBrackets(data, layout)](Drawing& drawing, Size) {
+    Elements layers{Canvas([marks = axis.marks, segments = layout.segments(),
+                               brackets = innerBackupBrackets(data, layout)](Drawing& drawing, Size) {
         for (const double x : marks)
             drawing.fill(Rect{x, 4, 1, stripStyle::areaHeight - 4}, Color::secondary.opacity(0.2));
         for (const auto& segment : segments)

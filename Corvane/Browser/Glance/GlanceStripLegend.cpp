@@ -22,7 +22,8 @@ Element innerBackupSwatch()
 {
     return Canvas([](Drawing& drawing, Size) {
         drawing.stroke(Path().addEllipse({1, 1, 5, 5}), stripStyle::ringColor);
-        drawing.stroke(Path().moveTo({3.5, 7.5}).lineTo({3.5, 9}).lineTo({11.5, 9}).lineTo({11.5, 7.5}), stripStyle::bracketColor);
+        drawing.stroke(
+            Path().moveTo({3.5, 7.5}).lineTo({3.5, 9}).lineTo({11.5, 9}).lineTo({11.5, 7.5}), stripStyle::bracketColor);
         drawing.fill(Path().addRoundedRect({9.5, 1, 4, 6}, 1), stripStyle::changedColor);
     }) | frame(14, 10);
 }

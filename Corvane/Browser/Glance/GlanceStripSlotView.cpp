@@ -40,8 +40,10 @@ Element stackedBar(const GlanceBackupTally& tally, double width, std::int64_t ma
 
 Element unknownRunMark(double width, bool isDimmed)
 {
-    const Element label = Text(stripStyle::notKnown()) | font(stripStyle::runLabelFont) | foreground(Color::secondary) | idealSize();
-    return VStack({.spacing = 3}, {label, GhostBar{} | frame(width - 8, unknownBarHeight)}) | opacity(isDimmed ? 0.5 : 1);
+    const Element label =
+        Text(stripStyle::notKnown()) | font(stripStyle::runLabelFont) | foreground(Color::secondary) | idealSize();
+    return VStack({.spacing = 3}, {label, GhostBar{} | frame(width - 8, unknownBarHeight)}) |
+           opacity(isDimmed ? 0.5 : 1);
 }
 
 Element backupMark(const GlanceStripSlotView& view, bool isDimmed)
@@ -54,14 +56,15 @@ Element backupMark(const GlanceStripSlotView& view, bool isDimmed)
     };
 
     if (view.slot.isListedWithLater())
-        return Shape::circle().stroked(stripStyle::ringColor.opacity(markStrength), {}) | frame(5.2, 5.2) | padding({.bottom = 1.5});
+        return Shape::circle().stroked(stripStyle::ringColor.opacity(markStrength), {}) | frame(5.2, 5.2) |
+               padding({.bottom = 1.5});
     if (!tally.isKnown)
         return ghost(unknownBarHeight);
 
     const Element partialCap = when(tally.isPartial, [&] { return ghost(5); });
-    const Element bar = tally.total() > 0
-                            ? stackedBar(tally, view.barWidth, view.maxCount, barStrength)
-                            : Shape::circle().filled(stripStyle::unchangedColor.opacity(barStrength)) | frame(4, 4) | padding({.bottom = 1.5});
+    const Element bar = tally.total() > 0 ? stackedBar(tally, view.barWidth, view.maxCount, barStrength)
+                                          : Shape::circle().filled(stripStyle::unchangedColor.opacity(barStrength)) |
+                                                frame(4, 4) | padding({.bottom = 1.5});
     return VStack({.spacing = 2}, {partialCap, bar});
 }
 
@@ -80,7 +83,11 @@ Element GlanceStripSlotView::body() const
     return (slot.isUnknownRun() ? unknownRunMark(width, isDimmed) : backupMark(*this, isDimmed)) |
            frame(width, stripStyle::cellHeight, Alignment::bottom) | background(highlight, Shape::roundedRectangle(3)) |
            onHover([hovered](bool isOver) { hovered = isOver; }) | onTap(toggle) | tooltip(help) |
-           speech({.label = help, .children = Speech::Children::ignored, .isButton = true, .isSelected = isSelected, .press = toggle});
+           speech({.label = help,
+               .children = Speech::Children::ignored,
+               .isButton = true,
+               .isSelected = isSelected,
+               .press = toggle});
 }
 
 Element GlanceStripBreak::body() const
@@ -94,7 +101,8 @@ Element GlanceStripBreak::body() const
         strokes.moveTo({middle - 4, bottom}).lineTo({middle - 1, bottom - 6});
         strokes.moveTo({middle + 1, bottom}).lineTo({middle + 4, bottom - 6});
         drawing.stroke(strokes, Color::secondary, {.hasRoundCaps = true});
-    }) | tooltip(help) | speech({.label = help, .children = Speech::Children::ignored});
+    }) | tooltip(help) |
+           speech({.label = help, .children = Speech::Children::ignored});
 }
 
 } // namespace corvane
