@@ -63,7 +63,14 @@ void Scene::refresh()
         return;
     isRefreshRequested_ = false;
     constexpr int mostRounds = 20; // elements that answer their own size with another one would never settle
-    for (int round = 0; round < mostRounds && !isSettled(); ++round) {
+    for (int round = 0; round < mostRounds; ++round) {
+        // Followers may ask for more work, such as the rows that have come into sight.
+        if (isSettled() || round == mostRounds - 1) {
+            for (Node* node : std::vector<Node*>(followers_))
+                node->followPlace();
+        }
+        if (isSettled())
+            break;
         isRefreshing_ = true;
         buildBodies();
         layOut();
@@ -72,8 +79,6 @@ void Scene::refresh()
     }
     if (!isSettled())
         requestRefresh();
-    for (Node* node : std::vector<Node*>(followers_))
-        node->followPlace();
     if (pointer_ && !pressed_)
         setHovered(pathTo(*pointer_));
 }

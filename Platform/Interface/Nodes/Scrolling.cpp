@@ -24,7 +24,28 @@ public:
             return nullptr;
         return bar_.thumb(frame().size(), position()).contains(point) ? this : WrapperNode::hit(point);
     }
-    bool scroll(Point by) override { return scrollTo(offset_ + (isVertical() ? by.y : by.x)); }
+    /// Most mice have one wheel, so it moves a horizontal scroll view too.
+    bool scroll(Point by) override { return scrollTo(offset_ + (isVertical() || by.x == 0 ? by.y : by.x)); }
+
+    bool takesFocus() const override { return values().style.takesFocus && content_ > visible_; }
+    void focusChanged(bool hasFocus) override
+    {
+        hasFocus_ = hasFocus;
+        repaint();
+    }
+    bool keyDown(const KeyPress& press) override
+    {
+        constexpr double line = 36;
+        const double page = std::max(line, visible_ - line);
+        const std::pair<Key, double> steps[] = {{Key::up, -line}, {Key::down, line}, {Key::pageUp, -page},
+            {Key::pageDown, page}, {Key::home, -infinity}, {Key::end, infinity}};
+        for (const auto& [key, distance] : steps) {
+            if (takesFocus() && press == KeyPress{key})
+                return scrollTo(offset_ + distance);
+        }
+        return false;
+    }
+
     bool pointerDown(const PointerEvent& event) override
     {
         if (!values().style.hasIndicators || !bar_.press(event.position, frame().size(), position()))
@@ -98,6 +119,11 @@ protected:
         WrapperNode::drawChildren(painting, origin);
         if (values().style.hasIndicators)
             bar_.draw(painting, origin, frame().size(), position(), environment().colorScheme);
+        if (hasFocus_) {
+            painting.painter.setRenderHint(QPainter::Antialiasing);
+            painting.painter.strokePath(toQt(Path().addRoundedRect(area.inset(1.5), 7)),
+                penFor(Color::accent.opacity(0.55).in(environment().colorScheme), {.width = 3}));
+        }
         painting.exposed = outer;
         painting.painter.restore();
     }
@@ -125,6 +151,7 @@ private:
     double visible_ = 0;
     double content_ = 0;
     bool hasOpened_ = false;
+    bool hasFocus_ = false;
 };
 
 struct ReportValues {
@@ -147,7 +174,39 @@ private:
     std::optional<ScrollPosition> reported_;
 };
 
+struct RevealValues {
+    Element content;
+    std::optional<int> request;
+};
+
+class RevealNode final : public NodeWith<RevealNode, WrapperNode, RevealValues> {
+public:
+    void followPlace() override
+    {
+        if (std::exchange(isDue_, false))
+            reveal({0, 0, frame().width, frame().height});
+    }
+
+protected:
+    void update(const Recipe* previous) override
+    {
+        if (!previous)
+            scene().followPlaceOf(*this);
+        if (values().request && (!previous || valuesOf(*previous).request != values().request))
+            isDue_ = true;
+        show(values().content);
+    }
+
+private:
+    bool isDue_ = false;
+};
+
 } // namespace
+
+Modifier revealed(std::optional<int> request)
+{
+    return [=](Element element) { return makeElement<RevealNode>({std::move(element), request}); };
+}
 
 ScrollView::ScrollView(Style style, Element content) : Element(makeElement<ScrollNode>({style, std::move(content)})) {}
 
