@@ -67,6 +67,8 @@ struct BrowserText {
     std::string shortDay(platform::Time date) const;
     /// "Today", "Yesterday" or `dayDate`
     std::string dayName(platform::Time date) const;
+    /// "14:10"
+    std::string timeOfDay(platform::Time date) const;
     /// "14:10" inside a sentence, where a language may add an article.
     std::string time(platform::Time date) const;
     /// "Today, 14:10" or "today, 14:10"; "Thu 1 Oct, 14:10"

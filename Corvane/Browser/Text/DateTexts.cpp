@@ -13,8 +13,6 @@ using platform::Time;
 
 namespace {
 
-std::string timeOfDay(const BrowserText& text, Time date) { return nonBreaking(text.formatted(date, "jmm")); }
-
 bool isInCurrentYear(const BrowserText& text, Time date)
 {
     return text.calendar.fields(date).year == text.calendar.fields(text.now).year;
@@ -63,9 +61,11 @@ std::string BrowserText::dayName(Time date) const
     return dayDate(date);
 }
 
+std::string BrowserText::timeOfDay(Time date) const { return nonBreaking(formatted(date, "jmm")); }
+
 std::string BrowserText::time(Time date) const
 {
-    return nonBreaking(WatchdogStatus::timePhrase(timeOfDay(*this, date), date, calendar, locale));
+    return nonBreaking(WatchdogStatus::timePhrase(timeOfDay(date), date, calendar, locale));
 }
 
 std::string BrowserText::dateAndTime(Time date, DateForm form) const
@@ -73,7 +73,7 @@ std::string BrowserText::dateAndTime(Time date, DateForm form) const
     if (form == DateForm::standalone)
         return nonBreaking(backupName(date));
 
-    const std::string clock = timeOfDay(*this, date);
+    const std::string clock = timeOfDay(date);
     const DayOffset offset = dayOffset(date);
     if (offset == DayOffset::today)
         // tr: A time of the current day inside a sentence: “Last backup today, 14:10”.
@@ -92,12 +92,12 @@ std::string BrowserText::dateInSentence(Time date) const
 
 std::string BrowserText::fullDateAndTime(Time date) const
 {
-    return dayWithTime(formatted(date, "EEEdMMMy"), timeOfDay(*this, date));
+    return dayWithTime(formatted(date, "EEEdMMMy"), timeOfDay(date));
 }
 
 std::string BrowserText::backupName(Time date) const
 {
-    const std::string clock = timeOfDay(*this, date);
+    const std::string clock = timeOfDay(date);
     const DayOffset offset = dayOffset(date);
     if (offset == DayOffset::today)
         // tr: A backup or a time of the current day on its own, as in a group's header: “Today, 14:10”.
@@ -118,7 +118,7 @@ std::string BrowserText::removedSince(Time date, bool isApproximate, bool isThin
 std::string BrowserText::approximateTime(Time date, std::optional<Time> reference) const
 {
     if (calendar.isSameDay(date, reference.value_or(now)))
-        return timeOfDay(*this, date);
+        return timeOfDay(date);
     return nonBreaking(formatted(date, "EEE") + " " + formatted(date, "jmm"));
 }
 
