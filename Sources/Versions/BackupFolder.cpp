@@ -118,24 +118,28 @@ BackupFolder BackupFolder::read(const std::string& path, const FileInfo& info, c
     return {BackupFolderEntry::entries(path, countsItems, isCancelled), source};
 }
 
-std::vector<BackupFolderEntry> BackupFolder::visibleEntries(
-    std::vector<BackupFolderEntry> entries, const std::string& typedName)
+void BackupFolder::sortByName()
 {
-    if (!platform::trimmed(typedName).starts_with('.'))
-        std::erase_if(entries, [](const BackupFolderEntry& entry) { return entry.name.starts_with('.'); });
-    return entries;
+    const auto nameOf = [](const BackupFolderEntry& entry) -> const std::string& { return entry.name; };
+    platform::NameOrder(UILanguage::currentLocale()).sort(entries, nameOf);
 }
 
-std::vector<BackupFolderEntry> BackupFolder::filteredEntries(
-    std::vector<BackupFolderEntry> entries, const std::string& typedName)
+std::vector<const BackupFolderEntry*> BackupFolder::visibleEntries(const std::string& typedName) const
 {
-    std::vector<BackupFolderEntry> found = visibleEntries(std::move(entries), typedName);
-    const std::string text = platform::trimmed(typedName);
-    if (!text.empty())
-        std::erase_if(found, [&](const BackupFolderEntry& entry) { return !BrowseSearch::matches(entry.name, text); });
-    platform::NameOrder(UILanguage::currentLocale())
-        .sort(
-            found, [](const BackupFolderEntry& entry) -> const auto& { return entry.name; });
+    const bool showsHidden = platform::trimmed(typedName).starts_with('.');
+    std::vector<const BackupFolderEntry*> visible;
+    for (const BackupFolderEntry& entry : entries) {
+        if (showsHidden || !entry.name.starts_with('.'))
+            visible.push_back(&entry);
+    }
+    return visible;
+}
+
+std::vector<const BackupFolderEntry*> BackupFolder::filteredEntries(const std::string& typedName) const
+{
+    std::vector<const BackupFolderEntry*> found = visibleEntries(typedName);
+    if (const std::string text = platform::trimmed(typedName); !text.empty())
+        std::erase_if(found, [&](const BackupFolderEntry* entry) { return !BrowseSearch::matches(entry->name, text); });
     return found;
 }
 

@@ -47,7 +47,7 @@ struct BackupFolderEntry {
 
 /// A folder as it was in a backup.
 struct BackupFolder {
-    std::vector<BackupFolderEntry> entries; // in no order
+    std::vector<BackupFolderEntry> entries; // in no order until `sortByName`
     BackupObservation::Source source = BackupObservation::Source::backupDisk;
 
     /// `path` is the folder's place in the mounted backup. Throws `ReadError`.
@@ -55,12 +55,12 @@ struct BackupFolder {
         const std::function<bool()>& isCancelled, const BackupFolderEntry::CountsItems& countsItems,
         BackupObservation::Source source);
 
-    /// Without the hidden items, unless the text asks for one by beginning with a dot.
-    static std::vector<BackupFolderEntry> visibleEntries(
-        std::vector<BackupFolderEntry> entries, const std::string& typedName);
-    /// The visible ones whose names hold the text, in the order of a file manager.
-    static std::vector<BackupFolderEntry> filteredEntries(
-        std::vector<BackupFolderEntry> entries, const std::string& typedName);
+    /// Into the order of a file manager. This is slow for a large folder, so it is done once and filtering keeps it.
+    void sortByName();
+    /// The entries without the hidden ones, unless the text asks for one by beginning with a dot.
+    std::vector<const BackupFolderEntry*> visibleEntries(const std::string& typedName) const;
+    /// The visible ones whose names hold the text.
+    std::vector<const BackupFolderEntry*> filteredEntries(const std::string& typedName) const;
 
     friend bool operator==(const BackupFolder&, const BackupFolder&) = default;
 };

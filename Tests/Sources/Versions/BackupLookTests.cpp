@@ -71,9 +71,12 @@ protected:
 TEST_F(BackupLooks, ListFoldersAndTellItemsApart)
 {
     for (const Source source : {Source::localSnapshot, Source::mountedBackup}) {
-        const BackupFolder folder = list(first, "Documents");
+        BackupFolder folder = list(first, "Documents");
         EXPECT_EQ(folder.source, source);
-        const auto entries = BackupFolder::filteredEntries(folder.entries, "");
+        folder.sortByName();
+        std::vector<BackupFolderEntry> entries;
+        for (const BackupFolderEntry* entry : folder.visibleEntries(""))
+            entries.push_back(*entry);
         ASSERT_EQ(entries.size(), 3u);
         EXPECT_EQ(entries[0].name, "Project.final");
         EXPECT_EQ(entries[0].kind, BackupFolderEntry::Kind::folder);

@@ -98,12 +98,13 @@ TEST(FolderLookup, WalksToOlderBackups)
 TEST(BackupFolder, ShowsWhatFitsTheTypedName)
 {
     const auto names = [](const std::string& typed) {
-        std::vector<BackupFolderEntry> entries;
+        BackupFolder folder;
         for (const char* name : {"Q10 Report.pages", "reports", "R\u00EBport", ".git", "Q3 Report.pages"})
-            entries.push_back({.name = name});
+            folder.entries.push_back({.name = name});
+        folder.sortByName();
         std::string text;
-        for (const BackupFolderEntry& entry : BackupFolder::filteredEntries(entries, typed))
-            text += entry.name + "|";
+        for (const BackupFolderEntry* entry : folder.filteredEntries(typed))
+            text += entry->name + "|";
         return text;
     };
     EXPECT_EQ(names(" "), "Q3 Report.pages|Q10 Report.pages|R\u00EBport|reports|");
