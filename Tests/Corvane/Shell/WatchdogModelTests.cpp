@@ -3,6 +3,7 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Services/LoginItem.h"
 #include "Tests/Corvane/Shell/ShellFixture.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
 
@@ -180,6 +181,8 @@ TEST_F(WatchdogModelTest, ThePopoversLinesAreKeptCurrentOnlyWhileItIsVisible)
 
 TEST_F(WatchdogModelTest, TheLoginSwitchShowsWhatTheDesktopReports)
 {
+    machine.write("bin/Quillmere", "");
+    const TestVariable programs("CORVANE_PROGRAMS", machine.path("bin"));
     machine.write(".config/autostart", "a file in place of the folder");
     model.setOpenAtLogin(true);
     EXPECT_EQ(*model.loginItemState, LoginItem::State::disabled);
