@@ -1,8 +1,8 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 
+#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Events/EventService.h"
-#include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
@@ -82,7 +82,7 @@ PracticeMachine::~PracticeMachine()
         }
         for (const std::string& disk : smallDisks_)
             ::umount2(disk.c_str(), MNT_DETACH);
-        timemachine::removeTree(folder_);
+        disks::removeTree(folder_);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "practice machine: %s\n", error.what());
     }
@@ -123,7 +123,7 @@ void PracticeMachine::move(const std::string& from, const std::string& to) const
     files::move(path(from), path(to));
 }
 
-void PracticeMachine::remove(const std::string& file) const { timemachine::removeTree(path(file)); }
+void PracticeMachine::remove(const std::string& file) const { disks::removeTree(path(file)); }
 
 void PracticeMachine::setModified(const std::string& file, Time time) const
 {
@@ -193,11 +193,8 @@ PracticeBackup PracticeMachine::backUp(const BackupOptions& options)
                   : (lastDate_ ? *lastDate_ + hour : Time{static_cast<double>(Time::now().floorSeconds()) - week});
     made.waitsForDisk = false;
     made.onStep = options.onStep;
-    made.eventPosition = [this]() -> timemachine::EventPosition {
-        if (!options_.recordsEvents)
-            return {eventID, eventStoreUUID};
-        return {events::currentEventID(), events::storeUUID(files::info(home_)->device).value_or("")};
-    };
+    if (!options_.recordsEvents)
+        made.eventPosition = [this] { return events::Position{eventID, eventStoreUUID}; };
     const timemachine::FinishedBackup finished = timemachine::backUp(made);
     lastDate_ = finished.date;
 

@@ -1,5 +1,6 @@
 #include "Platform/Disks/DiskRegistry.h"
 
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/PropertyList.h"
@@ -54,6 +55,7 @@ PropertyList encoded(const MadeMount& mount)
         {"Source", PropertyData{mount.source}},
         {"Point", PropertyData{mount.point}},
         {"Type", mount.type},
+        {"Tree", PropertyData{mount.tree}},
         {"IsKernels", mount.isKernels},
     };
 }
@@ -74,6 +76,7 @@ MadeMount decodedMount(const PropertyList& entry)
     return {.source = path(entry, "Source"),
         .point = path(entry, "Point"),
         .type = text(entry, "Type"),
+        .tree = path(entry, "Tree"),
         .isKernels = integer(entry, "IsKernels") != 0};
 }
 
@@ -143,17 +146,17 @@ void DiskRegistry::change(const std::function<void(DiskRegistry&)>& edit)
     DiskRegistry registry = read();
     const DiskRegistry before = registry;
     edit(registry);
-    if (registry.mounts != before.mounts)
-        files::writeQuickly(
-            mountsFile(), PropertyList(PropertyDictionary{{"Mounts", encodedAll(registry.mounts)}}).binary(), 0600);
-    if (registry.disks != before.disks || registry.lastEntryID != before.lastEntryID)
-        files::writeAtomically(disksFile(),
-            PropertyList(PropertyDictionary{
-                             {"Disks", encodedAll(registry.disks)},
-                             {"LastEntryID", static_cast<std::int64_t>(registry.lastEntryID)},
-                         })
-                .binary(),
-            0600);
+    if (registry.mounts != before.mounts) {
+        const PropertyList list = PropertyDictionary{{"Mounts", encodedAll(registry.mounts)}};
+        writeStateFile(mountsFile(), list.binary(), false);
+    }
+    if (registry.disks != before.disks || registry.lastEntryID != before.lastEntryID) {
+        const PropertyList list = PropertyDictionary{
+            {"Disks", encodedAll(registry.disks)},
+            {"LastEntryID", static_cast<std::int64_t>(registry.lastEntryID)},
+        };
+        writeStateFile(disksFile(), list.binary(), true);
+    }
 }
 
 } // namespace platform::disks

@@ -23,11 +23,14 @@
 /// and in a volume
 ///
 ///     .timemachine/DATE.backup/         its snapshot "com.apple.TimeMachine.DATE.backup": a plain folder, never
-///                                       changed once it has this name, whose time of change is the snapshot's time
-///     .timemachine/.empty/              lies beneath a snapshot that is mounted
-///     .timemachine/.mounting-PROCESS/   a tree of links that is made or taken apart, where nothing can be mounted
+///                                       changed once it has this name, whose modification time is the snapshot's time
+///     .timemachine/.empty/              the second lower layer of an overlay mount
+///     .timemachine/.mounting-PROCESS/   a tree of hard links being built or removed, in place of a mount
+///     .timemachine/*.deleting/          a snapshot being deleted
+///     .timemachine/volume-uuid          the mark by which the volume is recognised
+///     .timemachine/computer-uuid        the computer whose backups these are
 ///
-/// A volume may also be a folder of the user's own, on a disk that the user attaches: it then stays where it is.
+/// A volume may also be an adopted folder on a real disk, which stays where it is. Nothing read from a volume is trusted.
 namespace platform::disks {
 
 /// A disk with one volume, attached or not.
@@ -35,7 +38,7 @@ struct Disk {
     std::string volumeUUID;
     std::string volumeName;
     std::string point;         // where the volume is mounted when it is attached
-    std::string shelf;         // where its files wait while it is not; empty: it stays at `point`
+    std::string shelf;         // where its files are moved while it is detached; empty: an adopted folder
     std::string image;         // the disk image that the disk is made of; empty: none
     std::int64_t number = 0;   // of its first device; 0: detached. The container has the next number
     std::uint64_t entryID = 0; // of its first device; the other three follow
@@ -52,7 +55,8 @@ struct MadeMount {
     std::string source;
     std::string point;
     std::string type;
-    bool isKernels = false; // the kernel's mount table must confirm it: it ends with the namespace it was made in
+    std::string tree;       // the snapshot's folder, if `mountSnapshot` made the mount
+    bool isKernels = false; // an overlay: valid only while the kernel lists it, as it ends with its mount namespace
 
     friend bool operator==(const MadeMount&, const MadeMount&) = default;
 };
@@ -65,10 +69,9 @@ struct DiskRegistry {
     Disk* find(const std::string& volumeUUID);
     const Disk* find(const std::string& volumeUUID) const { return const_cast<DiskRegistry*>(this)->find(volumeUUID); }
 
-    /// As it stands; empty where there is none yet.
+    /// Empty if there is no registry yet.
     static DiskRegistry read();
-    /// Gives `edit` the registry and keeps what it made of it, one at a time over all processes. An exception of `edit`
-    /// leaves the registry as it was.
+    /// Read-modify-write under a lock that all processes share. If `edit` throws, nothing is written.
     static void change(const std::function<void(DiskRegistry&)>& edit);
 };
 

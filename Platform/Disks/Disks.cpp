@@ -1,6 +1,7 @@
 #include "Platform/Disks/Disks.h"
 
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -8,7 +9,6 @@
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
-#include <set>
 
 namespace platform::disks {
 namespace {
@@ -57,42 +57,6 @@ std::vector<Device> devicesOf(const Disk& disk)
         {container, disk.entryID + 2, partition, ""},
         {concat(container, "s1"), disk.entryID + 3, container, disk.volumeUUID},
     };
-}
-
-/// The kernel writes blanks, line breaks and backslashes of its mount table as octal numbers.
-std::string unescaped(std::string_view field)
-{
-    std::string text;
-    for (std::size_t i = 0; i < field.size(); ++i) {
-        if (field[i] == '\\' && i + 3 < field.size()) {
-            text += static_cast<char>((field[i + 1] - '0') * 64 + (field[i + 2] - '0') * 8 + (field[i + 3] - '0'));
-            i += 3;
-        } else {
-            text += field[i];
-        }
-    }
-    return text;
-}
-
-using KernelMounts = std::set<std::pair<std::string, std::string>>;
-
-/// Mount point and source of all that the kernel has mounted for this process; nothing where that can't be read.
-std::optional<KernelMounts> kernelMounts()
-{
-    std::string table;
-    try {
-        table = files::read("/proc/self/mountinfo");
-    } catch (const SystemError&) {
-        return std::nullopt;
-    }
-    KernelMounts mounts;
-    for (const std::string& line : split(table, '\n')) {
-        const std::vector<std::string> fields = split(line, ' ');
-        const auto dash = std::find(fields.begin(), fields.end(), "-");
-        if (fields.size() > 4 && fields.end() - dash > 2)
-            mounts.emplace(unescaped(fields[4]), unescaped(dash[2]));
-    }
-    return mounts;
 }
 
 /// The newest of the deepest mounts that hold `path`, the machine's own disk aside.

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-/// What is attached and mounted, as the machine's mount table, disk registry and snapshot lists tell it. Nothing fails:
-/// what cannot be read is not there. Of a disk nothing is read but the mark of a folder that serves as one.
+/// Queries of the machine's mount table, disk registry and snapshot lists. Only `snapshots` throws; for the others,
+/// whatever can't be read counts as absent. They read nothing from a disk but its volume mark.
 namespace platform::disks {
 
 struct DiskRegistry;

@@ -6,8 +6,8 @@
 
 namespace platform::disks {
 
-/// The disk to which a device ("/dev/disk5", or any other of that disk) belongs, if it can be ejected now: then
-/// `detach` it. Throws `DiskError` with what a person has to know where there is no such disk or something uses it.
+/// Returns the disk of a device ("/dev/disk5", or any other device of that disk) for the caller to `detach`. Throws
+/// `DiskError`, with a message for the user, if there is no such disk or it is in use.
 Disk ejectableDisk(const std::string& device);
 
 } // namespace platform::disks

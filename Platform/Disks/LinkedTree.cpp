@@ -31,17 +31,6 @@ void copyLook(const std::string& from, const std::string& to)
         throw SystemError(errno, concat("cannot date ", to));
 }
 
-void openUp(const std::string& folder)
-{
-    ::chmod(folder.c_str(), 0700);
-    for (const std::string& name : files::contents(folder)) {
-        const std::string item = paths::append(folder, name);
-        const std::optional<FileInfo> info = files::info(item);
-        if (info && info->kind == FileInfo::Kind::folder)
-            openUp(item);
-    }
-}
-
 } // namespace
 
 void linkTree(const std::string& from, const std::string& to)
@@ -58,13 +47,6 @@ void linkTree(const std::string& from, const std::string& to)
         }
     }
     copyLook(from, to);
-}
-
-void removeLinkedTree(const std::string& tree)
-{
-    if (files::info(tree))
-        openUp(tree);
-    files::remove(tree);
 }
 
 } // namespace platform::disks

@@ -4,12 +4,9 @@
 
 namespace platform::disks {
 
-/// Fills the empty folder `to` with what `from` holds: folders are made anew, with their dates, rights and attributes,
-/// everything else is the same item under one more name. Both must be on one file system. Throws `SystemError`; `to` is
-/// then half-filled.
+/// The stand-in for a mount: fills the empty folder `to` with hard links to the files of `from`. Folders are recreated
+/// with their dates, modes and attributes. Both must be on one file system. Throws `SystemError` and then leaves `to`
+/// half-filled.
 void linkTree(const std::string& from, const std::string& to);
-
-/// Deletes such a tree, also folders that refuse it.
-void removeLinkedTree(const std::string& tree);
 
 } // namespace platform::disks

@@ -4,8 +4,11 @@
 
 namespace platform::disks {
 
-/// Whether a program works in `folder` or has something open there. Other users' programs count only as far as this
-/// process may look at them.
+/// Whether any process has an open file, its working directory or its root inside `folder`. Processes whose /proc
+/// entries this one may not read don't count.
 bool isInUse(const std::string& folder);
+
+/// Whether the kernel has this mount in the mount namespace of any process.
+bool isMountedForAnyProcess(const std::string& point, const std::string& source);
 
 } // namespace platform::disks

@@ -4,6 +4,8 @@
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/LinkedTree.h"
 #include "Platform/Disks/OpenFiles.h"
+#include "Platform/Disks/RemoveTree.h"
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
@@ -52,7 +54,7 @@ bool mountOverlay(const std::string& tree, const std::string& source, const std:
     const std::string nothing = paths::append(paths::parent(tree), ".empty");
     files::createFolders(nothing, 0700);
     const Descriptor upper(::open(tree.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const Descriptor lower(::open(nothing.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const Descriptor lower(::open(nothing.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     const std::string options = concat("lowerdir=/proc/self/fd/", upper.get(), ":/proc/self/fd/", lower.get());
     return upper && lower &&
            ::mount(source.c_str(), point.c_str(), "overlay", MS_RDONLY | MS_NOSUID | MS_NODEV, options.c_str()) == 0;
@@ -72,7 +74,7 @@ void removeAbandoned(const std::string& folder)
         if (name.starts_with(stagingPrefix) &&
             parseNumber(std::string_view(name).substr(std::char_traits<char>::length(stagingPrefix)), process) &&
             ::kill(static_cast<pid_t>(process), 0) != 0 && errno == ESRCH)
-            removeLinkedTree(paths::append(folder, name));
+            removeTree(paths::append(folder, name));
     }
 }
 
@@ -82,12 +84,13 @@ public:
     explicit Staging(const std::string& folder) : path_(paths::append(folder, concat(stagingPrefix, ::getpid())))
     {
         removeAbandoned(folder);
+        removeTree(path_); // a prepared disk may have a link of this name
         files::createFolders(path_, 0700);
     }
     ~Staging()
     {
         try {
-            removeLinkedTree(path_);
+            removeTree(path_);
         } catch (const SystemError&) {
             // The next one who mounts finds it.
         }
@@ -139,8 +142,11 @@ std::string stagingFolder(const MadeMount& mount)
 
 void mountSnapshot(const std::string& snapshot, const std::string& device, const std::string& point)
 {
-    MadeMount mount{.source = concat(snapshot, "@", device), .type = "apfs", .isKernels = true};
     const std::string tree = treeOf(snapshot, device);
+    const SnapshotHold hold(tree);
+    if (!files::exists(tree))
+        throw SystemError(ENOENT, concat("cannot find ", snapshot, " on ", device));
+    MadeMount mount{.source = concat(snapshot, "@", device), .type = "apfs", .tree = tree, .isKernels = true};
     forgetVanished();
     const std::vector<MountEntry> mounted = mounts();
     const std::optional<std::string> real = paths::real(point);

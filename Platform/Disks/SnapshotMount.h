@@ -4,8 +4,8 @@
 
 namespace platform::disks {
 
-/// Shows a snapshot at an empty folder, read-only, with a device number of its own where the system allows mounts, else
-/// as a folder of links on the same file system. Throws `SystemError`: ENOENT (no such snapshot or device), EBUSY (that
+/// Mounts a snapshot at an empty folder: as a read-only overlay with its own device number if the process may mount,
+/// else as a tree of hard links on the same file system. Throws `SystemError`: ENOENT (no such snapshot or device), EBUSY (that
 /// snapshot is mounted already, or something is mounted there), EPERM.
 void mountSnapshot(const std::string& snapshot, const std::string& device, const std::string& point);
 

@@ -1,11 +1,13 @@
 #include "Platform/Disks/Volumes.h"
 
 #include "Platform/Disks/Disks.h"
+#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <fcntl.h>
 #include <set>
@@ -18,14 +20,17 @@ constexpr std::int64_t firstNumber = 4; // disk0 to disk3 are the machine's own
 constexpr std::uint64_t devicesOfDisk = 4;
 
 std::string snapshotFolderOf(const std::string& volume) { return paths::append(volume, ".timemachine"); }
-std::string identityFile(const std::string& volume) { return paths::append(snapshotFolderOf(volume), "volume-uuid"); }
 
-/// Empty for a folder that has never been a volume.
-std::string identityOf(const std::string& volume)
+constexpr const char* volumeMark = "volume-uuid";
+
+bool isUUID(std::string_view text)
 {
-    const std::string file = identityFile(volume);
-    return files::exists(file) ? trimmed(files::read(file, 64)) : "";
+    return std::ranges::equal(text, std::string_view("00000000-0000-0000-0000-000000000000"), [](char given, char form) {
+        return form == '-' ? given == '-' : std::isxdigit(static_cast<unsigned char>(given)) != 0;
+    });
 }
+
+std::string identityOf(const std::string& volume) { return readMark(volume, volumeMark); }
 
 bool isThere(const Disk& disk)
 {
@@ -34,14 +39,18 @@ bool isThere(const Disk& disk)
     } catch (const SystemError& error) {
         const bool isOurTrouble = error.number() == EMFILE || error.number() == ENFILE || error.number() == ENOMEM;
         return isOurTrouble && disk.isAttached();
+    } catch (const DiskError&) {
+        return false;
     }
 }
 
-/// A volume's files begin with the mark by which it is known again.
-void markVolume(const std::string& volume, const std::string& uuid)
+/// The volume's UUID; a folder that has none yet gets `proposed`.
+std::string markVolume(const std::string& volume, const std::string& proposed)
 {
-    files::createFolders(snapshotFolderOf(volume), 0700);
-    files::writeAtomically(identityFile(volume), uuid);
+    if (std::string uuid = identityOf(volume); !uuid.empty())
+        return uuid;
+    writeMark(volume, volumeMark, proposed);
+    return proposed;
 }
 
 std::string freeMountPoint(const DiskRegistry& registry, const std::string& name)
@@ -110,7 +119,7 @@ void giveDevices(DiskRegistry& registry, Disk& disk)
     disk.entryID = registry.lastEntryID + 1;
     registry.lastEntryID += devicesOfDisk;
     files::createFolders(machine::path(machine::mountedBackups), 0700);
-    files::remove(backupsLink(disk));
+    ::unlink(backupsLink(disk).c_str());
     if (::symlink(snapshotFolderOf(disk.point).c_str(), backupsLink(disk).c_str()) != 0)
         throw SystemError(errno, concat("cannot link ", backupsLink(disk)));
     listBackupMounts(registry, disk);
@@ -120,7 +129,7 @@ void giveDevices(DiskRegistry& registry, Disk& disk)
 void takeDevices(DiskRegistry& registry, Disk& disk)
 {
     removeBackupMounts(registry, disk);
-    files::remove(backupsLink(disk));
+    ::unlink(backupsLink(disk).c_str());
     disk.number = 0;
     disk.entryID = 0;
     updateDeviceFiles(registry);
@@ -161,6 +170,30 @@ void detachIn(DiskRegistry& registry, Disk& disk)
 
 } // namespace
 
+std::string readMark(const std::string& volume, const char* name)
+{
+    const std::string folder = snapshotFolderOf(volume);
+    const std::string file = paths::append(folder, name);
+    if (const auto info = files::info(folder); info && info->kind != FileInfo::Kind::folder)
+        throw DiskError(concat(folder, " is not a folder."));
+    int error = 0;
+    const std::optional<FileInfo> info = files::info(file, &error);
+    if (!info && error != ENOENT && error != ENOTDIR)
+        throw SystemError(error, concat("cannot read ", file));
+    if (!info)
+        return "";
+    const std::string text = info->kind == FileInfo::Kind::file ? trimmed(files::read(file, 64)) : "";
+    if (!isUUID(text))
+        throw DiskError(concat("The disk's mark ", file, " is damaged."));
+    return text;
+}
+
+void writeMark(const std::string& volume, const char* name, const std::string& uuid)
+{
+    files::createFolders(snapshotFolderOf(volume), 0700);
+    files::writeAtomically(paths::append(snapshotFolderOf(volume), name), uuid);
+}
+
 Disk makeDisk(const std::string& name, const std::string& image)
 {
     if (name.empty() || name.find('/') != std::string::npos || name.front() == '.')
@@ -171,7 +204,7 @@ Disk makeDisk(const std::string& name, const std::string& image)
     DiskRegistry::change([&](DiskRegistry& registry) {
         disk.point = freeMountPoint(registry, name);
         files::createFolders(disk.shelf, 0700);
-        markVolume(disk.shelf, disk.volumeUUID);
+        disk.volumeUUID = markVolume(disk.shelf, disk.volumeUUID); // an existing image keeps its UUID
         registry.disks.push_back(disk);
     });
     return disk;
@@ -184,16 +217,14 @@ Disk adoptFolder(const std::string& folder)
         throw SystemError(ENOENT, concat("cannot use ", folder));
     Disk disk;
     DiskRegistry::change([&](DiskRegistry& registry) {
-        std::string uuid = identityOf(*real);
-        if (uuid.empty()) {
-            uuid = newUUID();
-            markVolume(*real, uuid);
-        }
+        const std::string uuid = markVolume(*real, newUUID());
         if (!registry.find(uuid))
             registry.disks.push_back({.volumeUUID = uuid, .volumeName = paths::lastComponent(*real), .point = *real});
         Disk& found = *registry.find(uuid);
-        if (found.shelf.empty())
-            found.point = *real; // a disk may come back under another path
+        if (found.shelf.empty() && found.point != *real) { // a disk may come back under another path
+            detachIn(registry, found);
+            found.point = *real;
+        }
         attachIn(registry, found);
         disk = found;
     });
@@ -226,7 +257,7 @@ void destroy(const std::string& volumeUUID)
         std::erase_if(registry.disks, [&](const Disk& other) { return other.volumeUUID == volumeUUID; });
     });
     if (!shelf.empty())
-        files::remove(shelf);
+        removeTree(shelf);
 }
 
 void updateBackupMounts(const std::string& volumeUUID)

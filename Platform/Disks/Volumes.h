@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <string>
 
-/// Attaching and detaching, with files that really come and go. What fails throws `SystemError` or `DiskError`.
+/// Attaches and detaches disks; a detached disk's files are really gone from its mount point. Failures throw `SystemError` or `DiskError`.
 namespace platform::disks {
 
 class DiskError : public std::runtime_error {
@@ -17,7 +17,7 @@ public:
 /// `image` it is a disk image at that path, whose folder must exist.
 Disk makeDisk(const std::string& name, const std::string& image = "");
 
-/// A folder of the user's own serves as a volume, attached as long as the folder is there.
+/// Registers an existing folder as a volume, which counts as attached as long as the folder is there.
 Disk adoptFolder(const std::string& folder);
 
 /// Gives the disk devices, a new registry entry and its mount point. An attached disk stays as it is.
@@ -26,18 +26,22 @@ Disk attach(const std::string& volumeUUID);
 /// Takes the disk away at once, whatever uses it: its files are gone from the mount point.
 void detach(const std::string& volumeUUID);
 
-/// Detaches and forgets the disk; a practice disk's files are deleted.
+/// Detaches and forgets the disk; the files of a disk from `makeDisk` are deleted, those of an adopted folder stay.
 void destroy(const std::string& volumeUUID);
 
-/// Backups that lie on an attached volume are mounted as long as it is: the mount table learns which ones there are
-/// now.
+/// An attached volume's backups count as mounted. Call this after adding or deleting one, to update the mount table.
 void updateBackupMounts(const std::string& volumeUUID);
 
-/// Adopted folders come and go without asking, and a crash may have come between a disk's files and the registry: gives
-/// disks devices or takes these away, as their files are there now. Answers the registry with all that.
+/// Attaches or detaches each disk according to whether its files are present, and returns the registry. Adopted folders
+/// come and go without notice, and a crash can separate moving a disk's files from updating the registry.
 DiskRegistry refresh();
 
-/// What the names of Time Machine's snapshots begin with; the folders that hold them go without it.
+/// A mark is a file in a volume's snapshot folder that holds a UUID. Returns "" if there is none. Anything else in its
+/// place is a `DiskError`, so the result is safe to use in a path.
+std::string readMark(const std::string& volume, const char* name);
+void writeMark(const std::string& volume, const char* name, const std::string& uuid);
+
+/// A snapshot's name is this prefix followed by the name of its folder.
 inline constexpr const char* snapshotPrefix = "com.apple.TimeMachine.";
 
 /// The folder with the snapshots of the volume mounted at `point` (see `DiskRegistry`). Throws `SystemError` (ENOENT)

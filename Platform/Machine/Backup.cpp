@@ -1,7 +1,10 @@
 #include "Platform/Machine/Backup.h"
 
 #include "Platform/Disks/Eject.h"
+#include "Platform/Disks/SnapshotUse.h"
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Disks/Volumes.h"
+#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
@@ -9,17 +12,16 @@
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/EventAgreement.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/LocalSnapshots.h"
+#include "Platform/Machine/NewTree.h"
 #include "Platform/Machine/Thinning.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/statvfs.h>
-#include <unistd.h>
+#include <utility>
 
 namespace platform::timemachine {
 namespace {
@@ -29,16 +31,27 @@ constexpr std::size_t rememberedAttempts = 10;
 constexpr double givenDuration = 60;
 constexpr double givenSnapshotAge = 45;
 
-/// What folders and attributes may take besides the files' contents.
-constexpr std::int64_t spareBytes = 256 << 10;
+/// For the backup's own folders and attributes, beyond the estimate for the data.
+constexpr Space spareSpace{256 << 10, 64};
+constexpr int attemptsOnFullDisk = 3;
 
-bool isThere(const Destination& destination)
+/// Runs a step whose failure must not cost the backup, and logs that failure.
+void tolerating(const char* what, const std::function<void()>& step)
 {
-    const std::optional<disks::Disk> disk = diskOf(destination);
-    return disk && (disk->isAttached() || (destination.isNetwork() && files::exists(disk->shelf)));
+    try {
+        step();
+    } catch (const std::runtime_error& error) {
+        Log("backupd").error(what, " failed: ", Private{error.what()});
+    }
 }
 
-/// Of the destinations that are there the one that waits longest.
+/// Failed attempts count, so that a destination that always fails doesn't starve the others.
+Time lastTurnOf(const Destination& destination)
+{
+    const auto last = [](const std::vector<Time>& times) { return times.empty() ? Time::distantPast() : times.back(); };
+    return std::max(last(destination.backups), last(destination.attempts));
+}
+
 Destination chooseDestination(const std::string& id)
 {
     BackupPreferences preferences = BackupPreferences::read();
@@ -48,16 +61,13 @@ Destination chooseDestination(const std::string& id)
         const Destination* chosen = preferences.find(id);
         if (!chosen)
             throw BackupError(concat("There is no destination ", id, "."));
-        if (!isThere(*chosen))
+        if (!isAvailable(*chosen))
             throw BackupError("The backup disk is not available.");
         return *chosen;
     }
-    const auto newest = [](const Destination& destination) {
-        return destination.backups.empty() ? Time{-INFINITY} : destination.backups.back();
-    };
     const Destination* chosen = nullptr;
     for (const Destination& destination : preferences.destinations) {
-        if (isThere(destination) && (!chosen || newest(destination) < newest(*chosen)))
+        if (isAvailable(destination) && (!chosen || lastTurnOf(destination) < lastTurnOf(*chosen)))
             chosen = &destination;
     }
     if (!chosen)
@@ -95,33 +105,42 @@ private:
     bool isOurs_ = false;
 };
 
+/// One backup, from choosing the destination to thinning it.
 class Run {
 public:
-    Run(const BackupOptions& options, BackupStatus& status)
+    Run(const BackupOptions& options, BackupStatus& status, BackupReport& report)
         : options_(options),
           status_(status),
+          report_(report),
           destination_(chooseDestination(options.destinationID)),
           begun_(options.at ? *options.at - givenDuration : Time::now())
-    {}
+    {
+        report_.destinationID = destination_.id;
+    }
 
     FinishedBackup run()
     {
         enter(phase::starting);
-        const AttachedDestination attached(destination_);
-        disk_ = attached.disk();
+        disk_ = attached_.emplace(destination_).disk();
         requireLaterDate();
-        rememberAttempt();
+        tolerating("noting the attempt", [&] { rememberAttempt(); });
+        if (const std::optional<std::string> refusal = refusalOf(destination_))
+            throw BackupError(*refusal);
         status_.setDestination(destination_.id, disk_.point);
-        const EventPosition start = position();
+        start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
         removeUnfinishedBackups(disk_.point);
+        claimVolume(disk_.point);
 
-        NewTree snapshot(unfinishedBackupFolder(disk_.point, begun_));
-        work_ = snapshot.path();
+        enter(phase::preparing);
+        takeSnapshot();
+        enter(phase::findingChanges);
         copyData();
-        complete(start, snapshot);
-        enter(phase::thinning);
-        thin();
+        complete();
+        status_.enter(phase::thinning);
+        if (options_.onStep)
+            options_.onStep(phase::thinning, progress_);
+        tolerating("thinning backups", [&] { thin(); });
         return {.name = name_, .date = date_, .destinationID = destination_.id, .progress = progress_};
     }
 
@@ -137,13 +156,16 @@ private:
     {
         if (options_.onStep)
             options_.onStep(phase_, progress);
+        stopIfRequested();
+    }
+
+    void stopIfRequested()
+    {
         if (status_.isStopRequested()) {
             status_.enter(phase::stopping);
             throw BackupError("The backup was stopped.");
         }
     }
-
-    EventPosition position() const { return options_.eventPosition ? options_.eventPosition() : EventPosition(); }
 
     void requireLaterDate() const
     {
@@ -158,7 +180,7 @@ private:
             [&](BackupPreferences& preferences) {
                 Destination* destination = preferences.find(destination_.id);
                 if (!destination)
-                    throw BackupError("The destination was removed.");
+                    return;
                 destination->attempts.push_back(begun_);
                 std::sort(destination->attempts.begin(), destination->attempts.end());
                 if (destination->attempts.size() > rememberedAttempts)
@@ -170,133 +192,163 @@ private:
             options_.waitsForDisk);
     }
 
-    /// The event position is taken before the first file is read: what changes later belongs to the next backup, even
-    /// if this one has it already.
+    // MARK: Copying
+
+    /// Without room on the user's disk there is no snapshot, and the backup reads the live files.
+    void takeSnapshot()
+    {
+        snapshotDate_ = options_.at ? *options_.at - givenSnapshotAge : Time::now();
+        const auto run = [&](TreeCopy copy) {
+            copy.onProgress = [&](const CopyProgress& progress) { step(progress); };
+            CopyResult result = copyLiveFiles(std::move(copy));
+            expectedItems_ = result.record.size();
+            return std::move(result.record);
+        };
+        try {
+            snapshot_ = makeLocalSnapshot(snapshotDate_, {run, [&] { stopIfRequested(); }, options_.waitsForDisk});
+            snapshotHold_ = disks::SnapshotHold(snapshot_->tree);
+            snapshotDate_ = snapshot_->date;
+        } catch (const SystemError& error) {
+            if (!disks::isOutOfSpace(error))
+                throw;
+        }
+    }
+
+    /// Runs the copy that reads the live files, and so decides the backup's event position and what it lacks.
+    CopyResult copyLiveFiles(TreeCopy copy)
+    {
+        CopyResult result;
+        if (options_.eventPosition) {
+            position_ = options_.eventPosition();
+            result = copy.run();
+        } else {
+            EventAgreement agreement(start_, *copy.exclusions);
+            copy.changedMeanwhile = [&](const CopyRecord& copied) { return agreement.changedMeanwhile(copied); };
+            result = copy.run();
+            position_ = agreement.finish(copy.target, result.record);
+        }
+        report_.leftOutCount = std::ssize(result.leftOut);
+        report_.leftOut.clear();
+        for (const auto& [path, error] : result.leftOut) {
+            if (report_.leftOut.size() < BackupReport::mostListed)
+                report_.leftOut.push_back({path, error});
+        }
+        return result;
+    }
+
     void copyData()
     {
-        enter(phase::preparing);
-        covered_ = position();
-        snapshotDate_ = options_.at ? *options_.at - givenSnapshotAge : Time::now();
-        const std::optional<LocalSnapshot> snapshot = takeSnapshot();
-        if (snapshot)
-            snapshotDate_ = snapshot->date;
-
-        enter(phase::findingChanges);
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const CopyRecord record = CopyRecord::read(recordFile());
-        const bool isDescribed = !backups.empty() && record.copy() == backups.back().name;
         const Exclusions exclusions(BackupPreferences::read());
-        TreeCopy copy{
-            .source = snapshot ? snapshot->tree : machine::dataVolumeFolder(),
-            .target = dataPath(),
-            .place = snapshot ? "" : machine::dataVolumeFolder(),
+        if (!snapshot_)
+            expectedItems_ = record.size();
+        const TreeCopy copy{
+            .source = snapshot_ ? snapshot_->tree : machine::dataVolumeFolder(),
+            .target = paths::append(newBackupFolder(), dataFolder),
+            .place = snapshot_ ? "" : machine::dataVolumeFolder(),
             .earlier = backups.empty() ? "" : paths::append(backups.back().folder, dataFolder),
-            .earlierItems = isDescribed ? &record : nullptr,
-            .sourceIsFixed = snapshot.has_value(),
-        };
-        if (!snapshot)
-            copy.leavesOut = [&](const std::string& path) { return exclusions.leavesOut(path); };
-        const double expected = snapshot ? static_cast<double>(snapshot->progress.items)
-                                         : static_cast<double>(std::max<std::size_t>(record.size(), 1));
-        copy.onProgress = [&](const CopyProgress& progress) {
-            status_.setProgress(std::min(1.0, static_cast<double>(progress.items) / std::max(expected, 1.0)),
-                progress.copiedBytes, progress.copiedFiles);
-            if (progress.items % 256 == 0 && !files::exists(work_))
-                throw BackupError("The backup disk was removed.");
-            step(progress);
+            .earlierItems = !backups.empty() && record.copy() == backups.back().name ? &record : nullptr,
+            .exclusions = snapshot_ ? nullptr : &exclusions,
+            .onProgress = [&](const CopyProgress& progress) { noteCopying(progress); },
         };
 
-        if (snapshot)
-            makeRoom(copy, snapshot->progress.bytes);
-        enter(phase::copying);
-        files::createFolders(dataPath(), 0755);
-        progress_ = copy.run(made_);
-    }
-
-    std::int64_t freeBytes() const
-    {
-        struct statvfs space;
-        if (::statvfs(disk_.point.c_str(), &space) != 0)
-            throw SystemError(errno, concat("cannot read ", disk_.point));
-        return static_cast<std::int64_t>(space.f_bavail * space.f_frsize);
-    }
-
-    /// Deletes the oldest backups when the disk is full, but only as many as it takes, never the newest, and none at
-    /// all where that would not be enough.
-    void makeRoom(const TreeCopy& copy, std::int64_t allBytes)
-    {
         enter(phase::sizingChanges);
-        if (allBytes + spareBytes <= freeBytes())
-            return;
-        const std::int64_t needed = copy.measure() + spareBytes;
-        if (needed <= freeBytes())
-            return;
-        std::vector<StoredBackup> older = backupsOn(disk_.point);
+        const Space estimate = copy.measure([&] { stopIfRequested(); }) + spareSpace;
+        Space needed = estimate;
+        for (int attempt = 1;; ++attempt) {
+            requireRoom(needed);
+            const Space available = freeSpace(disk_.point);
+            try {
+                return copyOnce(copy);
+            } catch (const SystemError& error) {
+                if (!disks::isOutOfSpace(error) || attempt == attemptsOnFullDisk)
+                    throw;
+                // The estimate was too low, and would be at every later backup: ask for more of what has run out.
+                const bool lacksInodes = freeSpace(disk_.point).inodes == 0;
+                needed = lacksInodes ? Space{needed.bytes, available.inodes + estimate.inodes}
+                                     : Space{available.bytes + estimate.bytes / 2, needed.inodes};
+                work_.reset();
+            }
+        }
+    }
+
+    void copyOnce(const TreeCopy& copy)
+    {
+        enter(phase::copying);
+        work_.emplace(workFolder());
+        files::createFolders(copy.target, 0755);
+        CopyResult result = snapshot_ ? copy.run() : copyLiveFiles(copy);
+        made_ = std::move(result.record);
+        progress_ = result.progress;
+    }
+
+    void noteCopying(const CopyProgress& progress)
+    {
+        const auto expected = static_cast<double>(std::max<std::size_t>(expectedItems_, 1));
+        status_.setProgress(
+            std::min(1.0, static_cast<double>(progress.items) / expected), progress.copiedBytes, progress.copiedFiles);
+        if (progress.items % 256 == 0 && !files::exists(workFolder()))
+            throw BackupError("The backup disk was removed.");
+        step(progress);
+    }
+
+    /// Deletes the oldest backups if the disk is too full, but never the newest.
+    void requireRoom(Space needed)
+    {
+        std::vector<std::string> older;
+        for (const StoredBackup& backup : backupsOn(disk_.point))
+            older.push_back(backup.snapshot);
         if (!older.empty())
             older.pop_back();
-        if (older.empty() || freeBytes() + reclaimableBytes(older) < needed)
-            throw SystemError(ENOSPC, "cannot back up the changes");
-        enter(phase::deletingOldBackups);
-        for (const StoredBackup& backup : older) {
-            if (needed <= freeBytes())
-                break;
-            deleteBackup(backup);
-        }
-        rememberBackups(destination_, nullptr, options_.waitsForDisk);
+        bool hasDeleted = false;
+        const bool hasRoom = makeRoom(disk_.point, needed, older, [&] {
+            if (!std::exchange(hasDeleted, true))
+                enter(phase::deletingOldBackups);
+        });
+        if (hasDeleted)
+            remember();
+        if (!hasRoom)
+            throw SystemError(ENOSPC, concat("cannot back up the changes to ", disk_.point));
     }
 
-    std::string backupPath() const { return paths::append(work_, "new"); }
-    std::string dataPath() const { return paths::append(backupPath(), dataFolder); }
+    std::string workFolder() const { return unfinishedBackupFolder(disk_.point, begun_); }
+    std::string newBackupFolder() const { return paths::append(workFolder(), "new"); }
     std::string recordFile() const { return stateFile(concat("copied-", destination_.volumeUUID, ".files")); }
 
-    /// Nothing where the user's disk has too little room: the backup then reads the live files.
-    std::optional<LocalSnapshot> takeSnapshot()
-    {
-        try {
-            return makeLocalSnapshot(snapshotDate_, [&](const CopyProgress& progress) { step(progress); });
-        } catch (const SystemError& error) {
-            if (error.number() != ENOSPC && error.number() != EDQUOT)
-                throw;
-            return std::nullopt;
-        }
-    }
+    // MARK: Finishing
 
-    void complete(const EventPosition& start, NewTree& snapshot)
+    void complete()
     {
         enter(phase::finishing);
         chooseDate();
-        const std::string backup = paths::append(work_, name_ + ".backup");
-        files::move(backupPath(), backup);
+        const std::string backup = paths::append(workFolder(), name_ + ".backup");
+        files::move(newBackupFolder(), backup);
         const std::string data = paths::append(backup, dataFolder);
-        if (!covered_.storeUUID.empty()) {
-            files::setAttribute(backup, attribute::attemptStartEventID, concat(start.eventID));
-            files::setAttribute(data, attribute::lastEventID, concat(covered_.eventID));
-            files::setAttribute(data, attribute::eventStoreUUID, covered_.storeUUID);
+        if (!position_.storeUUID.empty()) {
+            files::setAttribute(backup, attribute::attemptStartEventID, concat(start_.eventID));
+            files::setAttribute(data, attribute::lastEventID, concat(position_.eventID));
+            files::setAttribute(data, attribute::eventStoreUUID, position_.storeUUID);
         }
         files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
-        dateFolder(work_);
-        waitForDisk();
-        snapshot.takePlace(snapshotPath());
+        work_->publish(snapshotPath(), date_, options_.waitsForDisk);
+        made_.rename(name_);
         made_.write(recordFile());
-        rememberBackups(
-            destination_,
-            [&](BackupPreferences& preferences, Destination& destination) {
-                preferences.lastActivity = date_;
-                destination.lastActivity = date_;
-                destination.referenceSnapshot = snapshotDate_;
-            },
-            options_.waitsForDisk);
+        remember([&](BackupPreferences& preferences, Destination& destination) {
+            preferences.lastActivity = date_;
+            destination.lastActivity = date_;
+            destination.previousSnapshot = std::exchange(destination.referenceSnapshot, snapshotDate_);
+        });
     }
 
     /// Names are made of local times, which come twice when the clocks go back.
     void chooseDate()
     {
         date_ = options_.at.value_or(Time::now());
-        while (files::exists(snapshotPath()))
+        while (files::info(snapshotPath()))
             date_ = date_ + 1;
         name_ = nameOfDate(date_);
-        made_.rename(name_);
     }
 
     std::string snapshotPath() const
@@ -304,24 +356,13 @@ private:
         return paths::append(disks::snapshotFolder(disk_.point), nameOfDate(date_) + ".backup");
     }
 
-    void dateFolder(const std::string& folder) const
+    void remember(const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr) const
     {
-        const timespec time{static_cast<time_t>(date_.floorSeconds()), 0};
-        const timespec times[] = {time, time};
-        if (::utimensat(AT_FDCWD, folder.c_str(), times, 0) != 0)
-            throw SystemError(errno, concat("cannot date ", folder));
+        tolerating("noting the backups", [&] { rememberBackups(destination_, alsoChange, options_.waitsForDisk); });
     }
 
-    void waitForDisk() const
-    {
-        if (!options_.waitsForDisk)
-            return;
-        const Descriptor folder(::open(work_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!folder || ::syncfs(folder.get()) != 0)
-            throw SystemError(errno, concat("cannot write ", work_));
-    }
-
-    void thin()
+    /// A backup that is in use stays until a later thinning.
+    void thin() const
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         std::vector<Time> dates;
@@ -330,24 +371,29 @@ private:
         const std::vector<Time> thinned = thinnedBackups(dates, date_);
         for (const StoredBackup& backup : backups) {
             if (std::binary_search(thinned.begin(), thinned.end(), backup.date))
-                deleteBackup(backup);
+                disks::deleteSnapshot(backup.snapshot);
         }
         if (!thinned.empty())
-            rememberBackups(destination_, nullptr, options_.waitsForDisk);
-        thinLocalSnapshots(date_);
+            remember();
     }
 
     const BackupOptions& options_;
     BackupStatus& status_;
+    BackupReport& report_;
     const Destination destination_;
     const Time begun_;
+    std::optional<AttachedDestination> attached_;
     disks::Disk disk_;
-    std::string work_; // the new snapshot's folder
+    std::optional<NewTree> work_; // removed, if unfinished, before the disk is detached
     const char* phase_ = "";
+    std::optional<LocalSnapshot> snapshot_;
+    disks::SnapshotHold snapshotHold_;
+    Time snapshotDate_;
+    std::size_t expectedItems_ = 0;
     CopyProgress progress_;
     CopyRecord made_;
-    EventPosition covered_;
-    Time snapshotDate_;
+    events::Position start_;
+    events::Position position_; // at which the backup shows the files
     Time date_;
     std::string name_;
 };
@@ -359,14 +405,21 @@ FinishedBackup backUp(const BackupOptions& options)
     BackupStatus status;
     if (!status.isHeld())
         throw BackupError("A backup is running already.");
+    BackupReport report;
+    std::optional<FinishedBackup> finished;
     try {
         disks::refresh();
-        return Run(options, status).run();
-    } catch (const SystemError& error) {
-        throw BackupError(error.what());
-    } catch (const disks::DiskError& error) {
-        throw BackupError(error.what());
+        finished = Run(options, status, report).run();
+    } catch (const std::runtime_error& error) {
+        report.failure = error.what();
     }
+    report.date = options.at.value_or(Time::now());
+    tolerating("thinning local snapshots", [&] { thinLocalSnapshots(report.date); });
+    report.publish();
+    if (!finished)
+        throw BackupError(report.failure);
+    finished->report = std::move(report);
+    return std::move(*finished);
 }
 
 } // namespace platform::timemachine

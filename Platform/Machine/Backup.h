@@ -1,30 +1,26 @@
 #pragma once
 
+#include "Platform/Events/EventHistory.h"
 #include "Platform/Foundation/Time.h"
+#include "Platform/Machine/BackupError.h"
 #include "Platform/Machine/BackupPreferences.h"
+#include "Platform/Machine/BackupReport.h"
 #include "Platform/Machine/TreeCopy.h"
 
-#include <cstdint>
 #include <functional>
 #include <optional>
-#include <stdexcept>
 #include <string>
 
 namespace platform::timemachine {
 
-/// A place in the data volume's event stream.
-struct EventPosition {
-    std::uint64_t eventID = 0;
-    std::string storeUUID; // empty: unknown, and then backups do not tell their place
-};
-
 struct BackupOptions {
-    std::string destinationID; // empty: of the destinations that are there, the one whose turn it is
+    std::string destinationID; // empty: of the available destinations, the one that has waited longest
     std::optional<Time> at;    // the date that the backup gets, later than that of every other; nothing: now
-    std::function<EventPosition()> eventPosition;
-    /// Called when a phase begins and after every file; an exception ends the backup as an attempt.
+    /// For tests without an event service: the backup takes its event positions from this function.
+    std::function<events::Position()> eventPosition;
+    /// Called when a phase begins and after every copied item; an exception ends the backup.
     std::function<void(const std::string& phase, const CopyProgress&)> onStep;
-    bool waitsForDisk = true; // the backup counts only when the disk has it all
+    bool waitsForDisk = true; // false only in tests: a power loss could then damage the backup
 };
 
 struct FinishedBackup {
@@ -32,16 +28,12 @@ struct FinishedBackup {
     Time date;
     std::string destinationID;
     CopyProgress progress;
+    BackupReport report;
 };
 
-/// A backup that did not come about, with a reason that a person can read.
-class BackupError : public std::runtime_error {
-public:
-    using std::runtime_error::runtime_error;
-};
-
-/// Makes a backup of the data volume, from a local snapshot where the user's disk has room for one. Whatever happens on
-/// the way, the earlier backups stay as they are, and a backup that can be seen is complete. Throws `BackupError`.
+/// Makes a backup of the data volume, from a local snapshot if the user's disk has room for one, and thins old backups and
+/// snapshots. A backup that is visible is complete, and no failure damages an earlier one. The outcome is logged and kept
+/// as `BackupReport::latest()`. Throws `BackupError`.
 FinishedBackup backUp(const BackupOptions& options);
 
 } // namespace platform::timemachine

@@ -10,10 +10,10 @@ namespace platform::timemachine {
 
 /// "2024-03-05-141502" for a time, in the machine's time zone.
 std::string nameOfDate(Time time);
-/// The time that a text begins with in that form; nothing where it does not.
+/// Parses a date of that form at the start of a text; nothing if there is none.
 std::optional<Time> dateOfName(std::string_view name);
 
-/// The same moment one calendar month later; the month's last day where it has no such day.
+/// The same moment one calendar month later; the month's last day if it has no such day.
 Time monthAfter(Time time);
 /// The calendar day of a time, as a number that only serves to compare days.
 int dayOf(Time time);

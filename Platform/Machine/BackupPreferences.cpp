@@ -1,5 +1,6 @@
 #include "Platform/Machine/BackupPreferences.h"
 
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -66,6 +67,7 @@ PropertyList encoded(const Destination& destination)
     setUnlessEmpty(entry, "NetworkURL", destination.networkURL);
     setIfAny(entry, "LastBackupActivity", destination.lastActivity);
     setIfAny(entry, "ReferenceLocalSnapshotDate", destination.referenceSnapshot);
+    setIfAny(entry, "PreviousLocalSnapshotDate", destination.previousSnapshot);
     return entry;
 }
 
@@ -80,7 +82,8 @@ Destination decodedDestination(const PropertyList& entry)
         .backups = dates(entry, "SnapshotDates"),
         .attempts = dates(entry, "AttemptDates"),
         .lastActivity = date(entry, "LastBackupActivity"),
-        .referenceSnapshot = date(entry, "ReferenceLocalSnapshotDate")};
+        .referenceSnapshot = date(entry, "ReferenceLocalSnapshotDate"),
+        .previousSnapshot = date(entry, "PreviousLocalSnapshotDate")};
 }
 
 PropertyList encoded(const BackupPreferences& preferences)
@@ -147,7 +150,7 @@ void BackupPreferences::change(const std::function<void(BackupPreferences&)>& ed
     BackupPreferences preferences = read();
     edit(preferences);
     files::createFolders(paths::parent(file()), 0700);
-    (waitsForDisk ? files::writeAtomically : files::writeQuickly)(file(), encoded(preferences).binary(), 0600);
+    disks::writeStateFile(file(), encoded(preferences).binary(), waitsForDisk);
 }
 
 } // namespace platform::timemachine

@@ -19,6 +19,7 @@ struct Destination {
     std::vector<Time> attempts; // the last ones begun, completed or not, ascending
     std::optional<Time> lastActivity;
     std::optional<Time> referenceSnapshot; // the local snapshot that its newest backup was made from
+    std::optional<Time> previousSnapshot;  // the same for the backup before
 
     bool isNetwork() const { return !networkURL.empty(); }
 };
@@ -34,14 +35,13 @@ struct BackupPreferences {
     std::string lastDestinationID;
     std::optional<Time> lastActivity;
     std::string diskImageVolumeName;       // of network destinations
-    std::vector<std::string> skippedPaths; // fixed places that are not backed up
+    std::vector<std::string> skippedPaths; // excluded by path: absolute, links resolved
 
     Destination* find(const std::string& id);
 
-    /// The defaults where there is no file yet.
+    /// The defaults if there is no file yet.
     static BackupPreferences read();
-    /// Gives `edit` the preferences and keeps what it made of them, one at a time over all processes.
-    /// Without `waitsForDisk` a crash of the machine may cost the file.
+    /// Read-modify-write under a lock that all processes share. Without `waitsForDisk` a power loss may damage the file.
     static void change(const std::function<void(BackupPreferences&)>& edit, bool waitsForDisk = true);
 };
 

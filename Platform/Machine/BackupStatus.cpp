@@ -15,7 +15,7 @@ std::string stopFile() { return stateFile("stop-requested"); }
 
 } // namespace
 
-BackupStatus::BackupStatus() : lock_(MachineLock::tryTake(lockName))
+BackupStatus::BackupStatus() : lock_(MachineLock::tryTake(lockName)), stopFile_(stopFile())
 {
     if (!isHeld())
         return;
@@ -65,7 +65,7 @@ void BackupStatus::setProgress(double fraction, std::int64_t bytes, std::int64_t
     write();
 }
 
-bool BackupStatus::isStopRequested() const { return files::exists(stopFile()); }
+bool BackupStatus::isStopRequested() const { return files::exists(stopFile_); }
 
 PropertyList BackupStatus::current()
 {
@@ -85,6 +85,13 @@ PropertyList BackupStatus::current()
 
 void BackupStatus::requestStop() { files::writeQuickly(stopFile(), "", 0600); }
 
-void BackupStatus::write() const { files::writeQuickly(statusFile(), PropertyList(values_).binary(), 0600); }
+void BackupStatus::write() const
+{
+    try {
+        files::writeQuickly(statusFile(), PropertyList(values_).binary(), 0600);
+    } catch (const SystemError&) {
+        // The user's disk is full. The lock still shows that a backup runs.
+    }
+}
 
 } // namespace platform::timemachine

@@ -24,11 +24,11 @@ inline constexpr const char* thinning = "ThinningPostBackup";
 inline constexpr const char* stopping = "Stopping";
 } // namespace phase
 
-/// The status of the running backup, for every program of the machine to read. It is true only as long as the backup's
-/// process lives: whatever ends that ends the status.
+/// The status of the running backup, in a file that every program of the machine can read. The file counts only while
+/// the backup's lock is held, so a killed backup leaves no stale status.
 class BackupStatus {
 public:
-    /// Takes the machine's one backup; false (`isHeld`) where another one runs.
+    /// Tries to take the backup lock; `isHeld` is false if another backup runs.
     BackupStatus();
     ~BackupStatus();
     BackupStatus(const BackupStatus&) = delete;
@@ -55,6 +55,7 @@ private:
     void write() const;
 
     MachineLock lock_;
+    const std::string stopFile_;
     PropertyDictionary values_;
     Time lastWrite_;
 };

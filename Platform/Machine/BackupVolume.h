@@ -5,9 +5,10 @@
 #include <string>
 #include <vector>
 
+/// The backups on one volume, which is named by its mount point.
 namespace platform::timemachine {
 
-/// What Time Machine writes beside a backup's files, for whoever reads backups.
+/// The extended attributes that Time Machine writes on a backup's folder.
 namespace attribute {
 inline constexpr const char* attemptStartEventID = "com.apple.timemachine.private.attemptstarteventid";
 inline constexpr const char* startDate = "com.apple.backupd.SnapshotStartDate";           // microseconds since 1970
@@ -24,23 +25,25 @@ inline constexpr const char* dataFolder = "Data";
 struct StoredBackup {
     std::string name;     // "2024-03-05-141502"
     Time date;            // when it was completed
-    std::string snapshot; // the snapshot's folder, which only holds the backup
+    std::string snapshot; // the snapshot's folder, which holds only `folder`
     std::string folder;   // the backup: a folder for each volume
 };
 
-/// The backups on the volume mounted at `point`, oldest first.
+/// Oldest first.
 std::vector<StoredBackup> backupsOn(const std::string& point);
 
-/// Deletes a backup. Others keep all their files.
-void deleteBackup(const StoredBackup& backup);
-
-/// The bytes that deleting these backups would free: of files that no other backup holds.
-std::int64_t reclaimableBytes(const std::vector<StoredBackup>& backups);
-
-/// Removes what backups and deletions left behind that did not come to their end.
+/// Removes the remains of interrupted backups and deletions.
 void removeUnfinishedBackups(const std::string& point);
 
-/// Where a running backup gathers its files, on the volume itself.
+/// The folder on the volume in which a running backup gathers its files.
 std::string unfinishedBackupFolder(const std::string& point, Time begun);
+
+/// A volume takes the backups of one computer, the first that backs up to it, so that no computer thins another's. Others
+/// may read it. A computer is a machine root: after a lost home folder it counts as another one.
+bool belongsToOtherComputer(const std::string& point);
+/// Makes the volume and its backups this computer's.
+void claimVolume(const std::string& point);
+/// This computer's UUID, which is made on first use.
+std::string computerUUID();
 
 } // namespace platform::timemachine

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace platform::timemachine {
@@ -16,7 +17,7 @@ struct Head {
     std::uint64_t itemCount;
     std::uint64_t pathBytes;
 };
-constexpr char mark[8] = {'c', 'o', 'p', 'i', 'e', 'd', ' ', '1'};
+constexpr char mark[8] = {'c', 'o', 'p', 'i', 'e', 'd', ' ', '2'};
 constexpr std::uint64_t sizeLimit = 1ull << 34;
 
 /// Quick over hundreds of megabytes: a word at a time.
@@ -38,18 +39,35 @@ std::uint64_t checksum(std::string_view bytes)
 
 void CopyRecord::add(const Item& item, std::string_view path)
 {
-    byIdentity_.emplace(item.identity, items_.size());
     items_.push_back({item, paths_.size(), path.size()});
     paths_ += path;
+}
+
+void CopyRecord::removeReplaced(const Replacements& replacements)
+{
+    std::size_t kept = 0;
+    for (std::size_t index = 0; index < items_.size(); ++index) {
+        const auto isReplaced = [&](std::string_view path) {
+            const auto replacement = replacements.find(path);
+            return replacement != replacements.end() && index < replacement->second;
+        };
+        if (replacements.empty() || !anyAtOrAbove(pathOf(items_[index]), isReplaced))
+            items_[kept++] = items_[index];
+    }
+    items_.resize(kept);
 }
 
 std::optional<CopyRecord::Found> CopyRecord::find(std::uint64_t identity) const
 {
     const auto found = byIdentity_.find(identity);
-    if (found == byIdentity_.end())
-        return std::nullopt;
-    const Stored& stored = items_[found->second];
-    return Found{stored.item, paths_.substr(stored.pathStart, stored.pathLength)};
+    return found == byIdentity_.end() ? std::nullopt : std::optional((*this)[found->second]);
+}
+
+CopyRecord::Found CopyRecord::operator[](std::size_t index) const { return {items_[index].item, pathOf(items_[index])}; }
+
+std::string_view CopyRecord::pathOf(const Stored& stored) const
+{
+    return std::string_view(paths_).substr(stored.pathStart, stored.pathLength);
 }
 
 void CopyRecord::write(const std::string& file) const

@@ -1,11 +1,13 @@
 #include "Platform/Machine/Destinations.h"
 
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Machine/Backup.h"
 #include "Platform/Machine/BackupVolume.h"
+#include "Platform/Machine/DiskFitness.h"
+#include "Platform/Machine/Exclusions.h"
 
 #include <algorithm>
 
@@ -36,6 +38,36 @@ disks::Disk imageOnShare(const std::string& url)
     return disks::makeDisk(imageVolumeName, image);
 }
 
+disks::Disk adoptedFolder(const std::string& folder)
+{
+    const std::string place = paths::real(folder).value_or(folder);
+    if (paths::isInside(machine::dataVolumeFolder(), place))
+        throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", folder));
+    // Existing backups must stay readable, also on a disk that is full or read-only by now.
+    if (!files::isFolder(place) || backupsOn(place).empty()) {
+        if (const std::optional<std::string> reason = whyUnfitForBackups(place))
+            throw BackupError(*reason);
+    }
+    const disks::Disk disk = disks::adoptFolder(place);
+    // When the folder is no destination any more, it is backed up again, but the backups in it are not.
+    if (paths::isInside(place, machine::dataVolumeFolder()))
+        Exclusions::mark(disks::snapshotFolder(place), true);
+    return disk;
+}
+
+/// Runs `action`, and turns the failures of lower layers into the one kind that callers expect.
+template <class Action>
+auto withBackupErrors(const Action& action)
+{
+    try {
+        return action();
+    } catch (const SystemError& error) {
+        throw BackupError(error.what());
+    } catch (const disks::DiskError& error) {
+        throw BackupError(error.what());
+    }
+}
+
 } // namespace
 
 std::string shareFolder(const std::string& host, const std::string& share)
@@ -46,9 +78,10 @@ std::string shareFolder(const std::string& host, const std::string& share)
 Destination addDestination(const std::string& place)
 {
     const bool isNetwork = place.starts_with(serverScheme);
-    if (!isNetwork && paths::isInside(machine::dataVolumeFolder(), paths::real(place).value_or(place)))
-        throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", place));
-    const disks::Disk disk = isNetwork ? imageOnShare(place) : disks::adoptFolder(place);
+    const disks::Disk disk = withBackupErrors([&] {
+        computerUUID(); // made now, since the first backup may find the user's disk full
+        return isNetwork ? imageOnShare(place) : adoptedFolder(place);
+    });
     Destination added{.id = newUUID(), .volumeName = disk.volumeName, .volumeUUID = disk.volumeUUID};
     if (isNetwork)
         added.networkURL = place;
@@ -72,12 +105,34 @@ Destination addDestination(const std::string& place)
 
 bool removeDestination(const std::string& id)
 {
-    bool isRemoved = false;
+    std::optional<Destination> removed;
     BackupPreferences::change([&](BackupPreferences& preferences) {
-        isRemoved = std::erase_if(preferences.destinations,
-                        [&](const Destination& destination) { return destination.id == id; }) != 0;
+        if (const Destination* destination = preferences.find(id))
+            removed = *destination;
+        std::erase_if(preferences.destinations, [&](const Destination& destination) { return destination.id == id; });
     });
-    return isRemoved;
+    // An adopted folder becomes an ordinary folder again.
+    if (const std::optional<disks::Disk> disk = removed ? diskOf(*removed) : std::nullopt; disk && disk->shelf.empty())
+        disks::destroy(disk->volumeUUID);
+    return removed.has_value();
+}
+
+std::optional<std::string> refusalOf(const Destination& destination)
+{
+    const std::optional<disks::Disk> disk = diskOf(destination);
+    if (!disk || !disk->isAttached() || !withBackupErrors([&] { return belongsToOtherComputer(disk->point); }))
+        return std::nullopt;
+    return concat("The backups in ", disk->point,
+        " are another computer's. Choose another folder, or, if this computer replaces that one, take them over with "
+        "\"tmutil inheritbackup ",
+        destination.id, "\".");
+}
+
+void inheritBackups(const Destination& destination)
+{
+    if (!isAvailable(destination))
+        throw BackupError("The backup disk is not available.");
+    withBackupErrors([&] { claimVolume(disks::attach(destination.volumeUUID).point); });
 }
 
 std::optional<disks::Disk> diskOf(const Destination& destination)
@@ -85,6 +140,12 @@ std::optional<disks::Disk> diskOf(const Destination& destination)
     const disks::DiskRegistry registry = disks::DiskRegistry::read();
     const disks::Disk* disk = registry.find(destination.volumeUUID);
     return disk ? std::optional(*disk) : std::nullopt;
+}
+
+bool isAvailable(const Destination& destination)
+{
+    const std::optional<disks::Disk> disk = diskOf(destination);
+    return disk && (disk->isAttached() || (destination.isNetwork() && files::exists(disk->shelf)));
 }
 
 bool deleteBackupOf(const Destination& destination, const std::string& name)
@@ -97,7 +158,8 @@ bool deleteBackupOf(const Destination& destination, const std::string& name)
         std::find_if(backups.begin(), backups.end(), [&](const StoredBackup& one) { return one.name == name; });
     if (backup == backups.end())
         return false;
-    deleteBackup(*backup);
+    if (!disks::deleteSnapshot(backup->snapshot))
+        throw BackupError(concat("The backup of ", name, " is in use."));
     rememberBackups(destination);
     return true;
 }
@@ -131,11 +193,9 @@ std::string attachCurrentDestination()
     const Destination* current = preferences.find(preferences.lastDestinationID);
     if (!current)
         current = &preferences.destinations.front();
-    const std::optional<disks::Disk> disk = diskOf(*current);
-    const bool canAttach = disk && (disk->isAttached() || (current->isNetwork() && files::exists(disk->shelf)));
-    if (!canAttach)
+    if (!isAvailable(*current))
         throw BackupError("The backup disk is not available.");
-    return disks::attach(disk->volumeUUID).point;
+    return disks::attach(current->volumeUUID).point;
 }
 
 } // namespace platform::timemachine

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Machine/BackupError.h"
 #include "Platform/Machine/BackupPreferences.h"
 
 #include <functional>
@@ -9,29 +10,41 @@
 
 namespace platform::timemachine {
 
-/// Backups go to `place` as well: a folder, or a server's share as "smb://HOST/SHARE", which gets a disk image for
-/// them. A place that is a destination already stays one. Throws `BackupError`, `SystemError` or `DiskError`.
+/// Adds a destination: a folder, or a server's share as "smb://HOST/SHARE", which gets a disk image for the backups. A
+/// place that is a destination already is returned as it is. A place that can't hold backups is refused with a
+/// `BackupError` that says why.
 Destination addDestination(const std::string& place);
 
-/// Forgets the destination; its backups stay where they are. False where there is none.
+/// Forgets the destination; its backups stay where they are. False if there is no such destination.
 bool removeDestination(const std::string& id);
 
-/// The disk that holds a destination's backups; nothing where it is unknown to the machine.
+/// Why this computer may not back up to the destination, for people: its backups are another computer's. Nothing if it
+/// may, or if the disk isn't attached.
+std::optional<std::string> refusalOf(const Destination& destination);
+
+/// Makes the destination's backups this computer's, to continue and thin them: the step after replacing a computer or
+/// losing a home folder. Throws `BackupError`.
+void inheritBackups(const Destination& destination);
+
+/// The disk that holds a destination's backups; nothing if the registry doesn't know it.
 std::optional<disks::Disk> diskOf(const Destination& destination);
 
-/// Deletes the destination's backup of that name and forgets its date; false where the destination, which must be
-/// attached, has none.
+/// Whether the destination's disk is attached, or is a disk image that can be attached.
+bool isAvailable(const Destination& destination);
+
+/// Deletes the backup of that name from the destination's attached disk; false if there is none. Throws `BackupError` if
+/// the backup is in use.
 bool deleteBackupOf(const Destination& destination, const std::string& name);
 
-/// The preferences repeat what a destination's attached disk holds, so that a backup that a crash kept from them is not
-/// lost. `alsoChange` may change more at once.
+/// Updates the preferences and the mount table from the backups on the destination's attached disk, which is the truth
+/// after a crash. `alsoChange` may edit the preferences in the same write.
 void rememberBackups(const Destination& destination,
     const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr, bool waitsForDisk = true);
 
-/// Brings up the current destination's volume, the one last used, and says where it is. Throws `BackupError`.
+/// Attaches the volume of the destination that was used last, and returns its mount point. Throws `BackupError`.
 std::string attachCurrentDestination();
 
-/// The folder on the machine that stands for what a server offers.
+/// The folder in the machine root that stands for a server's share.
 std::string shareFolder(const std::string& host, const std::string& share);
 
 } // namespace platform::timemachine

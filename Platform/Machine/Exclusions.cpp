@@ -1,9 +1,12 @@
 #include "Platform/Machine/Exclusions.h"
 
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+
+#include <fcntl.h>
 
 namespace platform::timemachine {
 namespace {
@@ -14,41 +17,58 @@ constexpr const char* markValue = "com.apple.backupd";
 } // namespace
 
 Exclusions::Exclusions(const BackupPreferences& preferences)
+    : places_(preferences.skippedPaths.begin(), preferences.skippedPaths.end()),
+      volume_(machine::dataVolumeFolder()),
+      device_(files::info(volume_).value_or(FileInfo()).device)
 {
-    std::vector<std::string> places = preferences.skippedPaths;
-    places.push_back(machine::root());
-    places.push_back(folders::caches());
-    places.push_back(paths::append(folders::applicationSupport(), "Trash"));
+    // Skipped paths and disks were resolved when they were stored. Doing so again could block on a dead mount.
+    places_.insert(machine::root());
+    places_.insert(paths::real(folders::caches()).value_or(folders::caches()));
     for (const disks::Disk& disk : disks::DiskRegistry::read().disks)
-        places.push_back(disk.point);
-    for (const std::string& place : places)
-        places_.insert(paths::real(place).value_or(place));
+        places_.insert(disk.point);
 }
 
-bool Exclusions::leavesOut(const std::string& path) const
-{
-    return places_.count(path) != 0 || files::attribute(path, markName).has_value();
-}
-
-bool Exclusions::covers(const std::string& path) const
-{
-    const std::optional<std::string> folder = paths::real(paths::parent(path));
-    std::string item = folder ? paths::append(*folder, paths::lastComponent(path)) : path;
-    for (; !item.empty(); item = paths::parent(item)) {
-        if (leavesOut(item))
-            return true;
-        if (item == "/")
-            break;
-    }
-    return false;
-}
+bool Exclusions::isMarked(const std::string& path) { return files::attribute(path, markName).has_value(); }
 
 void Exclusions::mark(const std::string& path, bool isExcluded)
 {
     if (isExcluded)
         files::setAttribute(path, markName, markValue);
-    else if (files::attribute(path, markName))
+    else if (isMarked(path))
         files::removeAttribute(path, markName);
+}
+
+bool Exclusions::covers(const std::string& path) const
+{
+    const Folder& parent = resolve(paths::parent(path));
+    return parent.isExcluded || excludesItem(paths::append(parent.realPath, paths::lastComponent(path)));
+}
+
+/// Works from the root down and stops at the first excluded folder, so that no other file system is entered.
+const Exclusions::Folder& Exclusions::resolve(const std::string& path) const
+{
+    if (const auto known = folders_.find(path); known != folders_.end())
+        return known->second;
+    if (path.size() <= 1)
+        return folders_[path] = {"/", hasPlace("/")};
+    const Folder& parent = resolve(paths::parent(path));
+    Folder folder{paths::append(parent.realPath, paths::lastComponent(path)), parent.isExcluded};
+    folder.isExcluded = folder.isExcluded || excludesItem(folder.realPath);
+    if (!folder.isExcluded && files::info(folder.realPath).value_or(FileInfo()).kind == FileInfo::Kind::link) {
+        if (const std::optional<std::string> real = paths::real(folder.realPath); real && *real != path)
+            folder = resolve(*real);
+    }
+    return folders_[path] = std::move(folder);
+}
+
+bool Exclusions::excludesItem(const std::string& realPath) const
+{
+    if (hasPlace(realPath))
+        return true;
+    if (paths::isInside(realPath, volume_) && files::isOnOtherDevice(AT_FDCWD, realPath.c_str(), device_))
+        return true;
+    const std::optional<FileInfo> info = files::info(realPath);
+    return info && (info->kind == FileInfo::Kind::other || isMarked(realPath));
 }
 
 } // namespace platform::timemachine

@@ -2,27 +2,45 @@
 
 #include "Platform/Machine/BackupPreferences.h"
 
-#include <set>
+#include <cstdint>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace platform::timemachine {
 
-/// What is not backed up: marked items wherever they are, places that the user named, caches and the trash, and what
-/// belongs to the machine itself (its root, the backup disks).
+/// What is not backed up:
+///
+/// - fixed places: the preferences' skipped paths, the caches, the machine root and the backup disks;
+/// - items with the exclusion attribute, which moves with the item;
+/// - other file systems mounted inside the data volume;
+/// - pipes, sockets and devices.
 class Exclusions {
 public:
     explicit Exclusions(const BackupPreferences& preferences);
 
-    /// The item itself is left out, whatever is above it.
-    bool leavesOut(const std::string& path) const;
-    /// The item or a folder above it is left out. Links above it are followed.
-    bool covers(const std::string& path) const;
-
-    /// Marks an item or takes the mark away; it moves with the item.
+    /// Whether this very path is one of the fixed places. Doesn't touch the file system.
+    bool hasPlace(const std::string& path) const { return places_.contains(path); }
+    /// Whether the item itself has the exclusion attribute.
+    static bool isMarked(const std::string& path);
     static void mark(const std::string& path, bool isExcluded);
 
+    /// Whether the item at an absolute, standardized path is excluded for any reason, itself or through a folder above
+    /// it. Symbolic links above the item are followed. The answers for folders are cached.
+    bool covers(const std::string& path) const;
+
 private:
-    std::set<std::string> places_;
+    struct Folder {
+        std::string realPath;
+        bool isExcluded = false;
+    };
+    const Folder& resolve(const std::string& path) const;
+    bool excludesItem(const std::string& realPath) const;
+
+    std::unordered_set<std::string> places_;
+    std::string volume_;
+    std::uint64_t device_;
+    mutable std::unordered_map<std::string, Folder> folders_;
 };
 
 } // namespace platform::timemachine

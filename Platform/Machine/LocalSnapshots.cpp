@@ -1,6 +1,8 @@
 #include "Platform/Machine/LocalSnapshots.h"
 
 #include "Platform/Disks/Disks.h"
+#include "Platform/Disks/RemoveTree.h"
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -9,109 +11,116 @@
 #include "Platform/Machine/BackupPreferences.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/MachineLock.h"
+#include "Platform/Machine/NewTree.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/statvfs.h>
 
 namespace platform::timemachine {
 namespace {
 
-using platform::durations::day;
+constexpr const char* snapshotsLock = "snapshots";
 constexpr const char* unfinishedSnapshot = ".unfinished";
 
-std::string folder() { return disks::snapshotFolder(machine::dataVolume); }
-std::string recordFile() { return stateFile("snapshot.files"); }
+std::string localFolder() { return disks::snapshotFolder(machine::dataVolume); }
+std::string snapshotRecordFile() { return stateFile("snapshot.files"); }
 
-/// A tenth of the disk, but no more than 10 GB, belongs to the user alone.
-std::uint64_t spaceToKeep(const std::string& path)
+void removeUnfinishedSnapshots()
 {
-    struct statvfs disk;
-    if (::statvfs(path.c_str(), &disk) != 0)
-        return 0;
-    return std::min<std::uint64_t>(disk.f_blocks * disk.f_frsize / 10, 10ull << 30);
+    files::createFolders(localFolder(), 0700);
+    disks::finishDeletions(localFolder());
+    for (const std::string& name : files::contents(localFolder())) {
+        if (name.ends_with(unfinishedSnapshot))
+            disks::removeTree(paths::append(localFolder(), name));
+    }
 }
 
-void removeUnfinished()
+/// By its time, not its name: the name is in the time zone that the machine had then.
+bool isSnapshotOf(const disks::Snapshot& snapshot, const std::optional<Time>& date)
 {
-    for (const std::string& name : files::contents(folder())) {
-        if (name.ends_with(unfinishedSnapshot))
-            removeTree(paths::append(folder(), name));
-    }
+    return date && snapshot.created.floorSeconds() == date->floorSeconds();
+}
+
+bool servesBackup(const disks::Snapshot& snapshot, const BackupPreferences& preferences)
+{
+    return std::ranges::any_of(preferences.destinations, [&](const Destination& destination) {
+        return isSnapshotOf(snapshot, destination.referenceSnapshot) || isSnapshotOf(snapshot, destination.previousSnapshot);
+    });
+}
+
+/// The order in which snapshots give up their space: oldest first, but those that serve a backup after all others.
+std::vector<disks::Snapshot> inOrderOfDeletion(std::vector<disks::Snapshot> snapshots, const BackupPreferences& preferences)
+{
+    std::ranges::stable_partition(
+        snapshots, [&](const disks::Snapshot& snapshot) { return !servesBackup(snapshot, preferences); });
+    return snapshots;
 }
 
 } // namespace
 
-LocalSnapshot makeLocalSnapshot(Time date, const std::function<void(const CopyProgress&)>& onProgress)
+LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
 {
-    const MachineLock lock("snapshots");
-    files::createFolders(folder(), 0700);
-    removeUnfinished();
+    const MachineLock lock(snapshotsLock);
+    removeUnfinishedSnapshots();
 
     date = {std::floor(date.seconds)};
-    const auto tree = [&] { return paths::append(folder(), nameOfDate(date) + ".local"); };
+    const auto tree = [&] { return paths::append(localFolder(), nameOfDate(date) + ".local"); };
     while (files::exists(tree()))
         date = date + 1;
-    NewTree target(tree() + unfinishedSnapshot);
-    files::createFolders(target.path(), 0755);
+    const LocalSnapshot snapshot{concat(disks::snapshotPrefix, paths::lastComponent(tree())), date, tree()};
 
     const std::vector<disks::Snapshot> earlier = disks::snapshots(machine::dataVolume);
-    const CopyRecord record = CopyRecord::read(recordFile());
-    const bool isDescribed = !earlier.empty() && record.copy() == earlier.back().name;
-    const Exclusions exclusions(BackupPreferences::read());
-    CopyRecord made(concat(disks::snapshotPrefix, paths::lastComponent(tree())));
-    LocalSnapshot snapshot{made.copy(), date, tree(), {}};
-    snapshot.progress =
-        TreeCopy{
-            .source = machine::dataVolumeFolder(),
-            .target = target.path(),
-            .place = machine::dataVolumeFolder(),
-            .earlier = earlier.empty() ? "" : earlier.back().tree,
-            .earlierItems = isDescribed ? &record : nullptr,
-            .keepsFree = spaceToKeep(target.path()),
-            .leavesOut = [&](const std::string& path) { return exclusions.leavesOut(path); },
-            .onProgress = onProgress,
-        }
-            .run(made);
-    const timespec time{static_cast<time_t>(date.seconds), 0};
-    const timespec times[] = {time, time};
-    if (::utimensat(AT_FDCWD, target.path().c_str(), times, 0) != 0)
-        throw SystemError(errno, concat("cannot date ", target.path()));
-    target.takePlace(snapshot.tree);
-    made.write(recordFile());
+    const CopyRecord record = CopyRecord::read(snapshotRecordFile());
+    const BackupPreferences preferences = BackupPreferences::read();
+    const Exclusions exclusions(preferences);
+    const TreeCopy copy{
+        .source = machine::dataVolumeFolder(),
+        .target = snapshot.tree + unfinishedSnapshot,
+        .place = machine::dataVolumeFolder(),
+        .earlier = earlier.empty() ? "" : earlier.back().tree,
+        .earlierItems = !earlier.empty() && record.copy() == earlier.back().name ? &record : nullptr,
+        .exclusions = &exclusions,
+        .keepsFree = userReserve(localFolder()),
+    };
+
+    std::vector<std::string> dispensable;
+    for (const disks::Snapshot& older : inOrderOfDeletion(earlier, preferences)) {
+        if (older.tree != copy.earlier)
+            dispensable.push_back(older.tree);
+    }
+    if (!makeRoom(localFolder(), copy.measure(options.whileMeasuring) + copy.keepsFree, dispensable))
+        throw SystemError(ENOSPC, "cannot make a local snapshot");
+
+    NewTree target(copy.target);
+    CopyRecord made = options.run(copy);
+    target.publish(snapshot.tree, date, options.waitsForDisk);
+    made.rename(snapshot.name);
+    made.write(snapshotRecordFile());
     return snapshot;
 }
 
 bool deleteLocalSnapshot(Time date)
 {
-    const MachineLock lock("snapshots");
-    const std::vector<disks::Snapshot> snapshots = disks::snapshots(machine::dataVolume);
-    // By its time: the name is in the time zone that the machine had then.
-    const auto found = std::find_if(snapshots.begin(), snapshots.end(),
-        [&](const disks::Snapshot& snapshot) { return snapshot.created.floorSeconds() == date.floorSeconds(); });
-    if (found == snapshots.end())
-        return false;
-    files::move(found->tree, found->tree + unfinishedSnapshot);
-    removeTree(found->tree + unfinishedSnapshot);
-    return true;
+    const MachineLock lock(snapshotsLock);
+    for (const disks::Snapshot& snapshot : disks::snapshots(machine::dataVolume)) {
+        if (!isSnapshotOf(snapshot, date))
+            continue;
+        if (!disks::deleteSnapshot(snapshot.tree))
+            throw SystemError(EBUSY, concat("cannot delete ", snapshot.name));
+        return true;
+    }
+    return false;
 }
 
 void thinLocalSnapshots(Time now)
 {
+    const MachineLock lock(snapshotsLock);
     const BackupPreferences preferences = BackupPreferences::read();
-    const auto isReference = [&](Time date) {
-        return std::any_of(
-            preferences.destinations.begin(), preferences.destinations.end(), [&](const Destination& destination) {
-                return destination.referenceSnapshot &&
-                       destination.referenceSnapshot->floorSeconds() == date.floorSeconds();
-            });
-    };
-    for (const disks::Snapshot& snapshot : disks::snapshots(machine::dataVolume)) {
-        if (now - snapshot.created > day && !isReference(snapshot.created))
-            deleteLocalSnapshot(snapshot.created);
+    for (const disks::Snapshot& snapshot : inOrderOfDeletion(disks::snapshots(machine::dataVolume), preferences)) {
+        const bool hasExpired = now - snapshot.created > durations::day && !servesBackup(snapshot, preferences);
+        if (hasExpired || !userReserve(localFolder()).fitsIn(freeSpace(localFolder())))
+            disks::deleteSnapshot(snapshot.tree);
     }
 }
 

@@ -6,15 +6,15 @@
 
 namespace platform::timemachine {
 
-/// A file in Time Machine's own folder of the machine.
+/// The path of a file in Time Machine's state folder, which is created if needed.
 std::string stateFile(const std::string& name);
 
-/// A lock that all programs of the machine share; it ends with its holder.
+/// A named lock that all programs of the machine share: a file lock, which the kernel releases when its holder dies.
 class MachineLock {
 public:
     /// Waits until the lock is free.
     explicit MachineLock(const std::string& name);
-    /// Not held where somebody else has it.
+    /// Doesn't wait; the result is false if the lock is taken.
     static MachineLock tryTake(const std::string& name);
     /// Whether somebody holds it now.
     static bool isTaken(const std::string& name);

@@ -6,7 +6,7 @@
 
 namespace platform::timemachine {
 
-/// Which of a destination's backups are given up at `now`: all backups of the last 24 hours stay, of older ones the
+/// Returns the backups of a destination that are to be deleted at `now`: all backups of the last 24 hours stay, of older ones the
 /// first of each day, and of those older than a month one a week, counted from the oldest. The oldest and the newest
 /// always stay. `backups` are ascending.
 std::vector<Time> thinnedBackups(const std::vector<Time>& backups, Time now);

@@ -8,7 +8,7 @@
 
 namespace platform::timemachine {
 
-/// One item that two backups do not share.
+/// One item in which two backups differ.
 struct TreeDifference {
     enum class Kind { added, removed, changed };
 
@@ -20,8 +20,8 @@ struct TreeDifference {
     std::vector<std::string> differences;  // what differs of a changed item: "size", "mtime", "data", "mode", …
 };
 
-/// Tells every difference between two trees. A folder that only one of them has is told once, without what it holds.
-/// Throws `SystemError` where one of the trees cannot be read.
+/// Calls `tell` for every difference between two trees. An added or removed folder is one difference, without its
+/// contents. Throws `SystemError` if one of the trees cannot be read.
 void compareTrees(
     const std::string& older, const std::string& newer, const std::function<void(const TreeDifference&)>& tell);
 

@@ -1,67 +1,61 @@
 #pragma once
 
-#include "Platform/Foundation/Files.h"
 #include "Platform/Machine/CopyRecord.h"
+#include "Platform/Machine/DiskSpace.h"
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 
 namespace platform::timemachine {
 
+class Exclusions;
+
 /// What a copy has done so far.
 struct CopyProgress {
     std::int64_t items = 0;       // seen, folders included
-    std::int64_t bytes = 0;       // of all files seen
     std::int64_t copiedFiles = 0; // written anew
     std::int64_t copiedBytes = 0;
-    std::int64_t linkedFiles = 0;     // taken from the earlier copy
-    std::int64_t unreadableItems = 0; // left out
-    std::int64_t busyFiles = 0;       // changed all the while and were copied as they were found
 };
 
-/// How a tree of live files or of an earlier copy becomes a new tree: folders are made anew, an item that did not
-/// change since the earlier copy is linked to it, also when it has moved, and everything else is copied with its dates,
-/// rights and attributes. Nothing is ever linked to the source.
+struct CopyResult {
+    CopyRecord record;
+    CopyProgress progress;
+    /// What is missing from the copy though nobody excluded it: an error number by source path. EXDEV stands for another
+    /// file system.
+    std::map<std::string, int> leftOut;
+};
+
+/// Source paths that changed during a copy. True: the item is to be copied again with all below it. False: a folder whose
+/// own metadata changed.
+using ChangedPaths = std::map<std::string, bool>;
+
+/// Copies a tree incrementally. Folders are made anew; a file or link that is unchanged since the earlier copy is
+/// hard-linked to that copy, also when it has moved; everything else is copied with its dates, mode and attributes.
+/// Nothing is ever linked to the source, and no symbolic link is followed in any of the three trees.
 struct TreeCopy {
     std::string source;                       // the folder to copy
     std::string target;                       // the new tree's root; the items arrive at `target` + `place`
     std::string place;                        // "" or "/home/name", the same in both copies
     std::string earlier;                      // root of the earlier copy on the target's file system; empty: none
     const CopyRecord* earlierItems = nullptr; // what the earlier copy holds
-    /// The source never changes, so that an item's identity alone tells that it is the same.
-    bool sourceIsFixed = false;
-    std::uint64_t keepsFree = 0; // bytes that stay free on the target's disk; less is ENOSPC
+    /// Set for live files. Null for a snapshot, which never changes, so that an identity alone proves a file unchanged.
+    const Exclusions* exclusions = nullptr;
+    Space keepsFree; // on the target's disk; going below it is ENOSPC
 
-    /// Asked for every item whose path or marks may have changed; what it names is left out with all it holds.
-    std::function<bool(const std::string& path)> leavesOut;
-    /// After every item; an exception ends the copy.
+    /// Called after every item and during large files; an exception ends the copy.
     std::function<void(const CopyProgress&)> onProgress;
+    /// Called after each pass, with a record that is exact only after the first. The paths that it returns, all below
+    /// `source`, are copied again in another pass.
+    std::function<ChangedPaths(const CopyRecord&)> changedMeanwhile;
 
-    /// Throws `SystemError` for what goes wrong at the target, which is then left half-made. What the source refuses to
-    /// show is left out and counted. Adds every file and link to `made`.
-    CopyProgress run(CopyRecord& made) const;
+    /// Throws `SystemError` for a failure at the target, which is then left half-made. Items of the source that can't be
+    /// read are left out.
+    CopyResult run() const;
 
-    /// The bytes that `run` would write, by sizes and dates alone. Writes nothing.
-    std::int64_t measure() const;
-};
-
-/// Deletes a tree, also folders that refuse it.
-void removeTree(const std::string& path);
-
-/// A tree in the making: it is deleted at the end of its scope unless it has taken its place by then.
-class NewTree {
-public:
-    explicit NewTree(std::string path) : path_(std::move(path)) {}
-    ~NewTree();
-    NewTree(const NewTree&) = delete;
-    NewTree& operator=(const NewTree&) = delete;
-
-    const std::string& path() const { return path_; }
-    void takePlace(const std::string& place);
-
-private:
-    std::string path_;
+    /// Estimates the space that `run` needs, from sizes and dates alone. Writes nothing. `onItem` may throw to end it.
+    Space measure(const std::function<void()>& onItem) const;
 };
 
 } // namespace platform::timemachine

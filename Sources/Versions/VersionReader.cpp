@@ -1,5 +1,6 @@
 #include "Sources/Versions/VersionReader.h"
 
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
@@ -93,7 +94,11 @@ void VersionReader::reachItem(const Access& access, const ItemBody& body)
 class VersionReader::MountUse {
 public:
     MountUse(VersionReader& reader, const Guard& guard, Mount mount)
-        : reader_(reader), guard_(guard), mount_(std::move(mount)), atFirst_(platform::files::info(mount_.point))
+        : reader_(reader),
+          guard_(guard),
+          mount_(std::move(mount)),
+          hold_(mount_.isOwn ? platform::disks::SnapshotHold() : platform::disks::SnapshotHold(mount_.point)),
+          atFirst_(platform::files::info(mount_.point))
     {}
     ~MountUse()
     {
@@ -120,6 +125,7 @@ private:
     VersionReader& reader_;
     const Guard& guard_;
     const Mount mount_;
+    const platform::disks::SnapshotHold hold_; // keeps a backup from being thinned; an own mount does that by itself
     const std::optional<platform::FileInfo> atFirst_;
 };
 

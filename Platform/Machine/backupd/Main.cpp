@@ -2,18 +2,20 @@
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Process.h"
+#include "Platform/Machine/BackgroundProcess.h"
 #include "Platform/Machine/BackupPreferences.h"
 #include "Platform/Machine/MachineLock.h"
 #include "Platform/Services/PowerSource.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <unistd.h>
 
 using namespace platform;
 using namespace platform::timemachine;
 
-// Has a backup made whenever one is due, for as long as automatic backups are on. One runs for each machine; "tmutil
-// enable" starts it.
+// Starts a backup whenever one is due, for as long as automatic backups are on. One runs for each machine; "tmutil
+// enable" starts it. The program returns as soon as it runs in the background.
 
 namespace {
 
@@ -58,12 +60,16 @@ int main()
 {
     const Log log("backupd");
     try {
+        leaveWorkingDirectory();
+        BackgroundProcess background;
         const MachineLock lock = MachineLock::tryTake("schedule");
+        background.announceStart();
         if (lock)
             serve(log);
         return EXIT_SUCCESS;
     } catch (const std::exception& error) {
         log.error("automatic backups end: ", Private{error.what()});
+        std::fprintf(stderr, "%s\n", error.what());
         return EXIT_FAILURE;
     }
 }

@@ -1,9 +1,8 @@
 #include "Platform/Disks/Volumes.h"
-#include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackgroundProcess.h"
 #include "Platform/Machine/Backup.h"
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/BackupStatus.h"
@@ -11,13 +10,12 @@
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/LocalSnapshots.h"
+#include "Platform/Machine/Schedule.h"
 #include "Platform/Machine/tmutil/Verbs.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <fcntl.h>
+#include <filesystem>
 #include <iostream>
-#include <unistd.h>
 
 namespace platform::timemachine {
 namespace {
@@ -30,17 +28,11 @@ Time dateFrom(const std::string& text)
     return *date;
 }
 
-EventPosition currentPosition()
-{
-    const std::optional<FileInfo> volume = files::info(machine::dataVolumeFolder());
-    if (!volume)
-        return {};
-    return {.eventID = events::currentEventID(), .storeUUID = events::storeUUID(volume->device).value_or("")};
-}
-
 void setDestination(const Arguments& arguments)
 {
     const Destination added = addDestination(arguments.item(0));
+    if (const std::optional<std::string> refusal = refusalOf(added))
+        std::cerr << *refusal << " Until then they can only be read.\n";
     if (arguments.has("-a"))
         return;
     for (const Destination& other : BackupPreferences::read().destinations) {
@@ -55,65 +47,38 @@ void removeDestinationByID(const Arguments& arguments)
         throw BackupError(concat("There is no destination ", arguments.item(0), "."));
 }
 
-/// Hourly backups come by this verb, asked for as often as one likes.
-bool isDue(const BackupPreferences& preferences)
+void inherit(const Arguments& arguments)
 {
-    const Time now = Time::now();
-    return preferences.isAutomatic && !BackupStatus::isRunning() &&
-           (!preferences.lastActivity || *preferences.lastActivity > now ||
-               now - *preferences.lastActivity >= preferences.interval);
-}
-
-/// Returns in the process that goes on with the backup; the other one ends as soon as the backup has begun or failed.
-/// `begun` is then written to, or closed.
-Descriptor continueInBackground()
-{
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0)
-        throw SystemError(errno, "cannot start the backup");
-    Descriptor reading(ends[0]);
-    Descriptor writing(ends[1]);
-    const pid_t child = ::fork();
-    if (child < 0)
-        throw SystemError(errno, "cannot start the backup");
-    if (child > 0) {
-        writing.close();
-        char answer = 0;
-        ::_exit(::read(reading.get(), &answer, 1) == 1 ? EXIT_SUCCESS : EXIT_FAILURE);
-    }
-    ::setsid();
-    return writing;
-}
-
-/// Nobody who waits for this program's output has to wait for the backup.
-void leaveOutputs()
-{
-    const Descriptor nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
-    for (const int output : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        ::dup2(nothing.get(), output);
+    disks::refresh();
+    BackupPreferences preferences = BackupPreferences::read();
+    const Destination* destination = preferences.find(arguments.item(0));
+    if (!destination)
+        throw BackupError(concat("There is no destination ", arguments.item(0), "."));
+    inheritBackups(*destination);
 }
 
 void startBackup(const Arguments& arguments)
 {
+    if (!arguments.items.empty())
+        throw UsageError(concat("unexpected argument ", arguments.item(0)));
+    leaveWorkingDirectory();
     BackupOptions options;
-    options.eventPosition = currentPosition;
     if (arguments.has("--destination"))
         options.destinationID = arguments.options.at("--destination");
     if (arguments.has("--at"))
         options.at = dateFrom(arguments.options.at("--at"));
-    if (arguments.has("--auto") && !isDue(BackupPreferences::read()))
+    if (arguments.has("--auto") && !isBackupDue())
         return;
-    Descriptor begun;
+    std::optional<BackgroundProcess> background;
     if (!arguments.has("--block"))
-        begun = continueInBackground();
+        background.emplace();
     options.onStep = [&](const std::string& phase, const CopyProgress&) {
-        if (begun && phase != phase::starting) {
-            leaveOutputs();
-            if (::write(begun.get(), "!", 1) == 1)
-                begun.close();
-        }
+        if (background && phase != phase::starting)
+            background->announceStart();
     };
     const FinishedBackup backup = backUp(options);
+    for (const std::string& line : backup.report.lines())
+        std::cerr << line << '\n';
     std::cout << backup.name << '\n';
 }
 
@@ -183,7 +148,7 @@ void changeExclusions(const Arguments& arguments, bool isExcluded)
 {
     arguments.item(0);
     for (const std::string& item : arguments.items) {
-        const std::string path = paths::real(item).value_or(item);
+        const std::string path = paths::real(item).value_or(paths::standardized(std::filesystem::absolute(item).string()));
         if (!arguments.has("-p")) {
             Exclusions::mark(path, isExcluded);
             continue;
@@ -196,34 +161,15 @@ void changeExclusions(const Arguments& arguments, bool isExcluded)
     }
 }
 
-void setAutomatic(bool isAutomatic)
-{
-    BackupPreferences::change([&](BackupPreferences& preferences) { preferences.isAutomatic = isAutomatic; });
-}
-
-void enable(const Arguments&)
-{
-    setAutomatic(true);
-    const std::string program = paths::append(paths::parent(machine::path(machine::tmutil)), "backupd");
-    const pid_t child = ::fork();
-    if (child < 0)
-        throw SystemError(errno, "cannot start automatic backups");
-    if (child > 0)
-        return;
-    ::setsid();
-    leaveOutputs();
-    ::execl(program.c_str(), program.c_str(), nullptr);
-    ::_exit(EXIT_FAILURE);
-}
-
 } // namespace
 
 const std::map<std::string, Verb> changingVerbs = {
     {"addexclusion", {[](const Arguments& arguments) { changeExclusions(arguments, true); }, "[-p] ITEM..."}},
     {"delete", {deleteBackups, "[-d VOLUME] [-t DATE] [BACKUP...]"}},
     {"deletelocalsnapshots", {deleteSnapshots, "DATE..."}},
-    {"disable", {[](const Arguments&) { setAutomatic(false); }, ""}},
-    {"enable", {enable, ""}},
+    {"disable", {[](const Arguments&) { setAutomaticBackups(false); }, ""}},
+    {"enable", {[](const Arguments&) { setAutomaticBackups(true); }, ""}},
+    {"inheritbackup", {inherit, "ID"}},
     {"localsnapshot", {makeSnapshot, "[--at DATE]"}},
     {"removedestination", {removeDestinationByID, "ID"}},
     {"removeexclusion", {[](const Arguments& arguments) { changeExclusions(arguments, false); }, "[-p] ITEM..."}},

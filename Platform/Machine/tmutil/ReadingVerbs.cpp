@@ -5,6 +5,7 @@
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
+#include "Platform/Machine/BackupReport.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
@@ -69,7 +70,14 @@ void destinationInfo(const Arguments& arguments)
     }
 }
 
-void status(const Arguments& arguments) { print(*BackupStatus::current().dictionary(), arguments.has("-X")); }
+void status(const Arguments& arguments)
+{
+    print(*BackupStatus::current().dictionary(), arguments.has("-X"));
+    if (arguments.has("-X"))
+        return;
+    for (const std::string& line : BackupReport::latest().value_or(BackupReport()).lines())
+        std::cout << line << '\n';
+}
 
 struct MountedBackup {
     Time date;
@@ -129,7 +137,8 @@ void isExcluded(const Arguments& arguments)
     const Exclusions exclusions(BackupPreferences::read());
     PropertyArray answers;
     for (const std::string& path : arguments.items) {
-        const bool covers = exclusions.covers(paths::standardized(std::filesystem::absolute(path).string()));
+        const bool covers = 
+            exclusions.covers(paths::standardized(path.starts_with('/') ? path : std::filesystem::absolute(path).string()));
         answers.push_back(PropertyDictionary{{"Path", path}, {"IsExcluded", covers ? 1 : 0}});
         if (!arguments.has("-X"))
             std::cout << (covers ? "[Excluded]    " : "[Included]    ") << path << '\n';

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-/// What `tmutil` can be asked for. A verb prints its answer and returns; what fails throws, and its text goes to the
+/// The verbs of `tmutil`. A verb prints its answer and returns. On failure it throws, and the exception's text goes to
 /// standard error.
 namespace platform::timemachine {
 
@@ -25,7 +25,7 @@ public:
 
 struct Verb {
     void (*run)(const Arguments&);
-    const char* usage; // what may follow the verb
+    const char* usage; // the arguments; each option stands in brackets, "[-p]" or "[--at DATE]"
 };
 
 extern const std::map<std::string, Verb> readingVerbs;

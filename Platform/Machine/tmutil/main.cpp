@@ -35,6 +35,16 @@ Arguments parse(const std::vector<std::string>& words)
     return arguments;
 }
 
+/// A verb that changes something must not run on a misunderstanding, such as "--help".
+void requireKnownOptions(const Arguments& arguments, const Verb& verb)
+{
+    for (const auto& [option, value] : arguments.options) {
+        const std::string_view usage = verb.usage;
+        if (usage.find(concat("[", option, "]")) == usage.npos && usage.find(concat("[", option, " ")) == usage.npos)
+            throw UsageError(concat("unknown option ", option));
+    }
+}
+
 void printUsage()
 {
     for (const auto* verbs : {&readingVerbs, &changingVerbs}) {
@@ -63,7 +73,10 @@ int run(const std::vector<std::string>& words)
     }
     const Verb& verb = isReading ? readingVerbs.at(name) : changingVerbs.at(name);
     try {
-        verb.run(parse({words.begin() + 1, words.end()}));
+        const Arguments arguments = parse({words.begin() + 1, words.end()});
+        if (!isReading || arguments.has("--help"))
+            requireKnownOptions(arguments, verb);
+        verb.run(arguments);
         std::cout.flush();
         return std::cout ? EXIT_SUCCESS : EXIT_FAILURE;
     } catch (const UsageError& error) {

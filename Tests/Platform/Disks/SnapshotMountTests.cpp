@@ -1,4 +1,5 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
+#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/MountNamespace.h"
 #include "Platform/Disks/SnapshotMount.h"
@@ -153,11 +154,11 @@ TEST(SnapshotMount, EndsWithItsFolder)
     asOrdinaryUser([] {
         Scene scene;
         ASSERT_EQ(scene.mount(scene.snapshot.name, scene.point).exitCode, 0);
-        timemachine::removeTree(scene.point);
+        disks::removeTree(scene.point);
         scene.machine.makeFolder("other");
         const ProcessResult mounted = scene.mount(scene.snapshot.name, scene.machine.path("other"));
         ASSERT_EQ(mounted.exitCode, 0) << mounted.errors;
-        timemachine::removeTree(scene.machine.path("other"));
+        disks::removeTree(scene.machine.path("other"));
         EXPECT_EQ(scene.machine.run(machine::umount, {scene.machine.path("other")}).exitCode, 0);
         EXPECT_EQ(disks::mounts().size(), 2u); // the machine's own
     });

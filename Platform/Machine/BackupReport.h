@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Foundation/Time.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform::timemachine {
+
+/// How the latest backup ended, kept for `tmutil status` and the settings pane.
+struct BackupReport {
+    /// An item that is missing from the backup though nobody excluded it. A folder stands for all it holds.
+    struct LeftOut {
+        std::string path;
+        int error = 0; // an error number; EXDEV: another file system is mounted there
+
+        /// For people: "Permission denied".
+        std::string reason() const;
+    };
+    static constexpr std::size_t mostListed = 100;
+
+    Time date;                    // when it ended
+    std::string destinationID;    // empty if it failed before one was chosen
+    std::string failure;          // the reason, for people; empty if the backup was completed
+    std::vector<LeftOut> leftOut; // the first `mostListed`, by path
+    std::int64_t leftOutCount = 0;
+
+    /// A line for the failure and for each item that was left out. Empty if all went well.
+    std::vector<std::string> lines() const;
+
+    /// Nothing before the first backup, or if the file is damaged.
+    static std::optional<BackupReport> latest();
+    /// Logs the report and makes it the latest. Never throws.
+    void publish() const;
+};
+
+} // namespace platform::timemachine

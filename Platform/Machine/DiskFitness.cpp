@@ -1,0 +1,63 @@
+#include "Platform/Machine/DiskFitness.h"
+
+#include "Platform/Disks/FolderEntries.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/NewTree.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform::timemachine {
+namespace {
+
+bool createsFile(int folder, const char* name)
+{
+    return static_cast<bool>(Descriptor(::openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)));
+}
+
+/// What the file system of an empty folder can't keep. Throws `SystemError` if the folder can't be written at all.
+std::vector<std::string> missingAbilities(const std::string& path)
+{
+    const Descriptor opened = disks::openSubfolder(AT_FDCWD, path.c_str());
+    const int folder = opened.get();
+    if (!opened || !createsFile(folder, "file"))
+        throw SystemError(errno, concat("cannot write in ", path));
+    const auto file = [&] { return files::info(folder, "file").value_or(FileInfo()); };
+    constexpr mode_t mode = 0640;
+    constexpr timespec time{1'000'000'001, 123'456'789};
+    const timespec times[] = {time, time};
+
+    std::vector<std::string> missing;
+    if (::linkat(folder, "file", folder, "hard link", 0) != 0)
+        missing.push_back("hard links");
+    if (::symlinkat("file", folder, "symbolic link") != 0)
+        missing.push_back("symbolic links");
+    if (!createsFile(folder, "FILE") || !createsFile(folder, "a:b?\xff"))
+        missing.push_back("every file name");
+    if (::fchmodat(folder, "file", mode, 0) != 0 || file().mode != mode)
+        missing.push_back("permissions");
+    if (::utimensat(folder, "file", times, 0) != 0 || file().modifiedNanoseconds != 1'000'000'001'123'456'789)
+        missing.push_back("exact dates");
+    return missing;
+}
+
+} // namespace
+
+std::optional<std::string> whyUnfitForBackups(const std::string& folder)
+{
+    try {
+        const NewTree trial(paths::append(folder, concat(".trial-", newUUID())));
+        const std::vector<std::string> missing = missingAbilities(trial.path());
+        if (missing.empty())
+            return std::nullopt;
+        return concat("The disk of ", folder, " can't hold backups: its file system doesn't keep ", join(missing, ", "),
+            ". Use a disk with a Linux file system, such as ext4.");
+    } catch (const SystemError& error) {
+        return concat("Backups can't be written to ", folder, ": ", errorText(error.number()), ".");
+    }
+}
+
+} // namespace platform::timemachine
