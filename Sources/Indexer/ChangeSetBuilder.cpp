@@ -124,21 +124,70 @@ void findReplaced(std::vector<ChangeEntry>& entries, const ChangeCandidates& can
     }
 }
 
-std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, ExclusionChecker* exclusions)
+bool isSeenInOlderBackup(const ChangeCandidate& candidate)
 {
-    if (!exclusions || entries.empty())
+    return isPresent(stateOf(candidate.older)) && isObserved(candidate.older->basis);
+}
+
+/// An excluded item that the older backup holds and the newer one lacks has left the backups, though it may still be on
+/// the computer.
+std::vector<ChangeEntry> departures(
+    const std::vector<const ChangeCandidate*>& excluded, BackupContents* contents, const BackupPoint& newer)
+{
+    std::vector<ChangeEntry> entries;
+    if (!contents || excluded.empty())
+        return entries;
+    std::vector<std::string> paths;
+    for (const ChangeCandidate* candidate : excluded)
+        paths.push_back(candidate->path);
+    contents->prefetch(paths, newer);
+    for (const ChangeCandidate* candidate : excluded) {
+        if (contents->state(candidate->path, newer) != ItemState::absent)
+            continue;
+        ChangeCandidate departed = *candidate;
+        departed.newer = ChangeCandidate::State{ItemState::absent, StateBasis::backup};
+        entries.push_back(entryOf(departed, Change::removed).value());
+    }
+    return entries;
+}
+
+/// Returns the number of entries that were dropped.
+std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates,
+    const ChangeSetBuilder& builder, const BackupPoint& newer)
+{
+    if (!builder.exclusions)
         return 0;
     std::set<std::string> paths;
     for (const ChangeEntry& entry : entries)
         paths.insert(paths.end(), entry.path);
-    const std::set<std::string> excluded = exclusions->excludedPaths(paths);
+    std::vector<const ChangeCandidate*> leaving;
+    for (const ChangeCandidate& candidate : candidates.list) {
+        if (containsAny(candidate.kinds, Kind::removed) && isSeenInOlderBackup(candidate)) {
+            leaving.push_back(&candidate);
+            paths.insert(candidate.path); // a folder that is still there has no entry
+        }
+    }
+    const std::set<std::string> excluded = paths.empty() ? paths : builder.exclusions->excludedPaths(paths);
     if (excluded.empty())
         return 0;
-    const PathSet dropped(excluded.begin(), excluded.end());
-    return static_cast<std::int64_t>(std::erase_if(entries, [&](const ChangeEntry& entry) {
-        return dropped.contains(entry.path) ||
-               anyFolderAbove(entry.path, [&](std::string_view folder) { return dropped.contains(folder); });
-    }));
+    const PathSet roots(excluded.begin(), excluded.end());
+    const auto isExcluded = [&](const std::string& path) {
+        return roots.contains(path) ||
+               anyFolderAbove(path, [&](std::string_view folder) { return roots.contains(folder); });
+    };
+    std::erase_if(leaving, [&](const ChangeCandidate* candidate) { return !isExcluded(candidate->path); });
+    std::vector<ChangeEntry> departed = departures(leaving, builder.backupContents.get(), newer);
+
+    std::int64_t dropped = 0;
+    std::erase_if(entries, [&](const ChangeEntry& entry) {
+        if (!isExcluded(entry.path))
+            return false;
+        dropped += !std::ranges::binary_search(departed, entry.path, {}, &ChangeEntry::path);
+        return true;
+    });
+    const auto added = entries.insert(entries.end(), departed.begin(), departed.end());
+    std::ranges::inplace_merge(entries, added, {}, &ChangeEntry::path);
+    return dropped;
 }
 
 } // namespace
@@ -195,7 +244,7 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
         else if (std::optional<ChangeEntry> entry = entryOf(candidate, classified->change))
             result.entries.push_back(std::move(*entry));
     }
-    result.excluded = dropExcluded(result.entries, exclusions.get());
+    result.excluded = dropExcluded(result.entries, candidates, *this, newer);
     result.entries = dropInsideUnits(std::move(result.entries));
     findMoves(result.entries, candidates);
     findReplaced(result.entries, candidates);

@@ -1,9 +1,9 @@
 #include "Sources/Browse/Glance/GlanceBuilder.h"
 
-#include "Platform/Foundation/Paths.h"
 #include "Sources/Browse/Glance/GlanceFolders.h"
 #include "Sources/Browse/Glance/GlanceSections.h"
 #include "Sources/Browse/Glance/GlanceTallies.h"
+#include "Sources/Browse/Trash.h"
 
 #include <algorithm>
 #include <deque>
@@ -50,7 +50,7 @@ bool isSince(const std::unordered_map<std::string_view, Time>& dates, std::strin
 /// The changes of all inputs, by path. It points into the inputs.
 class Records {
 public:
-    Records(const std::string& home, const HiddenTest& isHidden) : trash_(home + "/.Trash"), isHidden_(isHidden) {}
+    Records(const std::string& home, const HiddenTest& isHidden) : trash_(home), isHidden_(isHidden) {}
 
     void take(const GlanceBackupInput& input);
 
@@ -68,7 +68,7 @@ private:
     /// Whether the move ends there, so that its new place is not listed.
     bool isMoveOutOfList(const BrowseChange& change, std::int64_t weight);
 
-    std::string trash_;
+    Trash trash_;
     const HiddenTest& isHidden_;
     const GlanceBackupInput* input_ = nullptr; // that is being taken
     std::deque<BrowseChange> packages_;        // each stands for all that changed in one
@@ -173,7 +173,7 @@ bool Records::isMoveOutOfList(const BrowseChange& change, std::int64_t weight)
             tallies_.back().changes.note(from, Kind::deleted);
         return true;
     }
-    if (platform::paths::isInside(from, trash_)) {
+    if (trash_.contains(from)) {
         if (isInWindow)
             keepLatest(putBack_, change.path, date);
         return true;

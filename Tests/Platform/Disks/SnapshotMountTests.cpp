@@ -3,12 +3,14 @@
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/MountNamespace.h"
 #include "Platform/Disks/SnapshotMount.h"
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Tests/Platform/Disks/OrdinaryUser.h"
 
+#include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/capability.h>
@@ -72,6 +74,10 @@ void mountReadAndUnmount(bool isKernels)
     EXPECT_EQ(files::info(scene.point)->device != files::info(scene.machine.home())->device, isKernels);
     EXPECT_NE(::rmdir(scene.point.c_str()), 0);
 
+    EXPECT_THROW(timemachine::deleteLocalSnapshot(scene.snapshot.created), SystemError);
+    timemachine::thinLocalSnapshots(scene.snapshot.created + durations::week);
+    EXPECT_EQ(scene.machine.localSnapshots().size(), 1u) << "a mounted snapshot stays";
+
     scene.machine.makeFolder("other");
     EXPECT_THAT(scene.mount(scene.snapshot.name, scene.machine.path("other")).errors, HasSubstr("Resource busy"));
 
@@ -96,6 +102,25 @@ TEST(SnapshotMount, ShowsAnOrdinaryUserASnapshot)
         const uid_t user = ::getuid();
         EXPECT_NE(user, 0u);
         mountReadAndUnmount(mayMount);
+    });
+}
+
+TEST(SnapshotMount, KeepsItsSnapshotFromInsideAnotherNamespace)
+{
+    asOrdinaryUser([] {
+        Scene scene;
+        const pid_t reader = ::fork();
+        if (reader == 0) {
+            disks::enterMountNamespace();
+            scene.mount(scene.snapshot.name, scene.point);
+            ::raise(SIGSTOP);
+            ::_exit(scene.unmount().exitCode);
+        }
+        ::waitpid(reader, nullptr, WUNTRACED);
+        EXPECT_FALSE(disks::deleteSnapshot(scene.snapshot.tree));
+        ::kill(reader, SIGCONT);
+        ::waitpid(reader, nullptr, 0);
+        EXPECT_TRUE(disks::deleteSnapshot(scene.snapshot.tree));
     });
 }
 

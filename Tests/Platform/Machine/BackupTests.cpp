@@ -1,15 +1,21 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
+#include "Platform/Disks/SnapshotUse.h"
+#include "Platform/Foundation/DeepPath.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
+#include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/Schedule.h"
 
 #include <algorithm>
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <random>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
@@ -35,6 +41,8 @@ std::vector<std::string> described(const std::string& folder, const std::string&
 {
     std::vector<std::string> lines;
     for (const std::string& name : files::contents(folder)) {
+        if (name == ".cache") // excluded; a failed backup writes its log there
+            continue;
         const std::string path = paths::append(folder, name);
         const FileInfo info = files::info(path).value();
         std::string line =
@@ -225,6 +233,107 @@ TEST_F(Backups, LeaveOutWhatIsExcluded)
     EXPECT_FALSE(machine.backUp().has("Kept/a"));
 }
 
+TEST_F(Backups, FollowChangesOfTheExclusions)
+{
+    machine.write("secret", "key");
+    machine.write("Once a disk/thesis", "text");
+    machine.write(".local/share/Trash/files/old", "trashed");
+    const std::string once = addDestination(machine.path("Once a disk")).id;
+    machine.backUp({.to = once});
+    const PracticeBackup first = machine.backUp({.to = "Backups"});
+    EXPECT_TRUE(first.has("secret"));
+    EXPECT_TRUE(first.has(".local/share/Trash/files/old"));
+    EXPECT_FALSE(first.has("Once a disk"));
+
+    ASSERT_EQ(machine.tmutil({"addexclusion", "-p", machine.path("secret")}).exitCode, 0);
+    removeDestination(once);
+    const PracticeBackup second = machine.backUp();
+    EXPECT_FALSE(second.has("secret")) << "though the file is unchanged";
+    EXPECT_THAT(files::contents(second.path("Once a disk")), ElementsAre("thesis")) << "without its backups";
+}
+
+TEST_F(Backups, DoNotFollowALinkInTheEarlierCopyToLiveFiles)
+{
+    machine.makeFolder("Real");
+    ASSERT_EQ(::symlink(machine.path("Real").c_str(), machine.path("Music").c_str()), 0);
+    machine.backUp();
+    machine.remove("Music");
+    machine.makeFolder("Music");
+    machine.write("Real/new", "first");
+    machine.write("Music/new", "first");
+    machine.setModified("Real/new", Time{1e9});
+    machine.setModified("Music/new", Time{1e9});
+    machine.backUp();
+    EXPECT_EQ(files::info(machine.path("Real/new"))->links, 1u);
+}
+
+TEST_F(Backups, CopyLinksThatVanishOrLieDeep)
+{
+    const std::string name(250, 'd');
+    Descriptor folder(::open(machine.home().c_str(), O_RDONLY | O_CLOEXEC));
+    std::string deep;
+    for (int depth = 0; depth < 20; ++depth, deep += "/" + name) {
+        ASSERT_EQ(::mkdirat(folder.get(), name.c_str(), 0700), 0);
+        folder = Descriptor(::openat(folder.get(), name.c_str(), O_RDONLY | O_CLOEXEC));
+    }
+    ASSERT_EQ(::symlinkat("target", folder.get(), "link"), 0);
+    std::jthread editor([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            if (::symlink("me@host", machine.path(".#lock").c_str()) == 0)
+                ::unlink(machine.path(".#lock").c_str());
+        }
+    });
+    for (int count = 0; count < 10; ++count) {
+        EXPECT_TRUE(DeepPath(machine.backUp().home + deep + "/link").info());
+        EXPECT_THAT(BackupReport::latest()->lines(), IsEmpty());
+    }
+}
+
+TEST_F(Backups, KeepLocalSnapshotsForTwoBackupsAndThinThemWhileBackupsFail)
+{
+    const Time start{1'709'647'502};
+    const auto days = [&] {
+        std::vector<long> found;
+        for (const disks::Snapshot& snapshot : machine.localSnapshots())
+            found.push_back(std::lround((snapshot.created - start) / durations::day));
+        return found;
+    };
+    for (int day : {0, 3, 6})
+        machine.backUp({.at = start + day * durations::day});
+    EXPECT_THAT(days(), ElementsAre(3, 6));
+
+    const auto fail = [](const std::string& phase, const CopyProgress&) {
+        if (phase == phase::copying)
+            throw BackupError("broken cable");
+    };
+    for (int day : {9, 12, 15})
+        EXPECT_THROW(machine.backUp({.at = start + day * durations::day, .onStep = fail}), BackupError);
+    EXPECT_THAT(days(), ElementsAre(3, 6, 15));
+    EXPECT_EQ(BackupReport::latest()->failure, "broken cable");
+    EXPECT_THAT(machine.tmutil({"status"}).output, HasSubstr("broken cable"));
+}
+
+TEST_F(Backups, AreNotDeletedWhileTheyAreRead)
+{
+    machine.write("a", "a");
+    const Time start{1'709'647'502};
+    std::vector<PracticeBackup> made;
+    for (int hour = 0; hour < 5; ++hour)
+        made.push_back(machine.backUp({.at = start + hour * durations::hour}));
+    {
+        const disks::SnapshotHold held(paths::parent(made[1].folder));
+        const Descriptor open(::open(made[2].path("a").c_str(), O_RDONLY | O_CLOEXEC));
+        EXPECT_THAT(machine.tmutil({"delete", made[1].name}).errors, HasSubstr("in use"));
+        machine.backUp({.at = start + 3 * durations::day});
+        EXPECT_TRUE(made[1].has("a"));
+        EXPECT_TRUE(made[2].has("a"));
+        EXPECT_FALSE(made[3].has("a"));
+    }
+    machine.backUp({.at = start + 4 * durations::day});
+    EXPECT_FALSE(made[1].has("a"));
+    EXPECT_FALSE(made[2].has("a"));
+}
+
 TEST_F(Backups, TakeTurnsBetweenDestinations)
 {
     const std::string first = machine.destination("Backups").id;
@@ -342,6 +451,73 @@ TEST_F(BackupsOnASmallDisk, MakeRoomByDeletingTheOldestWhereThatHelps)
     machine.write("too large", std::string(3 << 20, 'x'));
     EXPECT_THROW(machine.backUp(), BackupError);
     EXPECT_EQ(machine.backups("Small").size(), 3u) << "to delete them would not have helped";
+}
+
+TEST_F(BackupsOnASmallDisk, SpendNoOldBackupsOnHoles)
+{
+    for (char letter = 'a'; letter < 'd'; ++letter) {
+        machine.write("mail", std::string(1 << 20, letter));
+        machine.backUp();
+    }
+    machine.write("image", "");
+    for (const off_t size : {2 << 20, 1 << 30}) {
+        ASSERT_EQ(::truncate(machine.path("image").c_str(), size), 0);
+        machine.backUp();
+    }
+    EXPECT_EQ(machine.backups("Small").size(), 5u);
+}
+
+TEST_F(BackupsOnASmallDisk, MakeRoomForFolders)
+{
+    ASSERT_EQ(::mount(nullptr, machine.diskFolder("Small").c_str(), nullptr, MS_REMOUNT, "nr_inodes=1000"), 0);
+    for (int folder = 0; folder < 200; ++folder)
+        machine.makeFolder(concat("src/", folder));
+    for (int count = 0; count < 8; ++count)
+        machine.backUp();
+    EXPECT_GE(machine.backups("Small").size(), 3u);
+}
+
+/// The machine root is on a file system of its own, of 4 MB.
+class BackupsFromASmallDisk : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (::mount("practice", root.c_str(), "tmpfs", 0, "size=4m") != 0)
+            GTEST_SKIP() << "a small disk takes the right to mount";
+        machine.addSmallDisk("Backups", 12 << 20);
+    }
+    ~BackupsFromASmallDisk() override { ::umount2(root.c_str(), MNT_DETACH); }
+
+    PracticeMachine machine;
+    const std::string root = machine::root();
+};
+
+TEST_F(BackupsFromASmallDisk, LeaveTheReserveAndGoOnWithoutSnapshots)
+{
+    for (char letter = 'a'; letter < 'f'; ++letter) {
+        machine.write("mail", std::string(1 << 20, letter));
+        const PracticeBackup backup = machine.backUp();
+        EXPECT_LT(backup.date - machine.localSnapshots().back().created, 60) << "older ones make room";
+        EXPECT_TRUE(userReserve(root).fitsIn(freeSpace(root)));
+    }
+    for (char letter = 'a'; letter < 'f'; ++letter) {
+        machine.write("mail", std::string(4 << 20, letter));
+        const auto expectNoCopyBegun = [](const std::string& phase, const CopyProgress& progress) {
+            EXPECT_FALSE(phase == phase::preparing && progress.items > 0);
+        };
+        EXPECT_TRUE(machine.backUp({.onStep = expectNoCopyBegun}).read("mail") == machine.read("mail"));
+    }
+}
+
+TEST_F(BackupsFromASmallDisk, AreMadeWhenThatDiskIsFull)
+{
+    machine.write("a", "a");
+    const Descriptor filler(::open(paths::append(root, "filler").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    for (const std::string block(4096, 'x'); ::write(filler.get(), block.data(), block.size()) > 0;) {
+    }
+    EXPECT_EQ(machine.backUp().read("a"), "a");
+    machine.backUp({.at = Time::now()});
+    EXPECT_FALSE(isBackupDue());
 }
 
 TEST_F(Backups, SurviveADeathAtAnyMoment)

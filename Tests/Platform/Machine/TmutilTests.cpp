@@ -1,5 +1,6 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
@@ -182,12 +183,22 @@ TEST_F(Tmutil, HasBackupsMadeByItselfWhileThatIsOn)
     EXPECT_EQ(machine.backups("Backups").size(), 1u) << "the next one is due in an hour";
 }
 
+TEST_F(Tmutil, SaysWhenAutomaticBackupsDoNotStart)
+{
+    machine.replaceProgram("/usr/libexec/fseventsd", "exit 1"); // makes a folder of programs that may be changed
+    files::remove(paths::append(std::getenv("CORVANE_PROGRAMS"), "backupd"));
+    const ProcessResult result = machine.tmutil({"enable"});
+    EXPECT_EQ(result.exitCode, 1);
+    EXPECT_THAT(result.errors, HasSubstr("can't be started"));
+}
+
 TEST_F(Tmutil, RefusesWhatItDoesNotUnderstand)
 {
     EXPECT_EQ(machine.tmutil({}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"restore", "/"}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"compare", "-X", "/a"}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"startbackup", "--at", "yesterday"}).exitCode, 64);
+    EXPECT_EQ(machine.tmutil({"startbackup", "--help"}).exitCode, 64);
     EXPECT_EQ(machine.tmutil({"setdestination", "/"}).exitCode, 1);
     const ProcessResult missing = machine.tmutil({"compare", "-X", "/a", "/b"});
     EXPECT_EQ(missing.exitCode, 1);

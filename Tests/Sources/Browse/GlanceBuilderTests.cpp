@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 #include "Sources/Browse/Glance/GlanceBuilder.h"
 #include "Tests/Sources/Browse/Samples.h"
@@ -104,7 +105,8 @@ TEST_F(GlanceBuild, MovesAreNoDeletions)
 
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
 {
-    backup({moved(home + "/.Trash/a.txt", home + "/D/a.txt"), moved(home + "/.Trash/b.txt", home + "/D/other.txt")});
+    const std::string desktopTrash = platform::folders::applicationSupport() + "/Trash/files";
+    backup({moved(desktopTrash + "/a.txt", home + "/D/a.txt"), moved(home + "/.Trash/b.txt", home + "/D/other.txt")});
     backup({at("/D/a.txt", Kind::deleted), at("/D/b.txt", Kind::deleted)});
     const Glance glance = build();
     EXPECT_THAT(told(glance.deleted()), ElementsAre("/D/b.txt x1 in 0"));

@@ -1,0 +1,97 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/Exclusions.h"
+#include "Tests/Platform/Disks/OrdinaryUser.h"
+#include "Tests/Support/TestFolder.h"
+
+#include <cerrno>
+#include <gmock/gmock.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Disks and files that are not the user's own.
+
+using namespace platform;
+using namespace platform::timemachine;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+TEST(ForeignDisk, SteersNoPath)
+{
+    PracticeMachine machine;
+    machine.write("Documents/letter", "text");
+    machine.write("../bad mark/.timemachine/volume-uuid", "../../../home/me/Documents");
+    EXPECT_THROW(addDestination(machine.path("../bad mark")), BackupError);
+
+    machine.makeFolder("../linked");
+    ASSERT_EQ(::symlink(machine.path("Documents").c_str(), machine.path("../linked/.timemachine").c_str()), 0);
+    EXPECT_THROW(addDestination(machine.path("../linked")), BackupError);
+
+    const std::string leftover = machine.path("../leftover/2024-03-05-141502.inProgress");
+    machine.makeFolder(leftover);
+    ASSERT_EQ(::symlink(machine.path("Documents").c_str(), (leftover + "/link").c_str()), 0);
+    const std::uint32_t mode = files::info(machine.path("Documents"))->mode;
+    machine.backUp({.to = addDestination(paths::parent(leftover)).id});
+    EXPECT_FALSE(files::exists(leftover));
+    EXPECT_EQ(files::info(machine.path("Documents"))->mode, mode);
+    EXPECT_THAT(files::contents(machine.path("Documents")), ElementsAre("letter"));
+}
+
+TEST(ForeignDisk, IsOnlyReadUntilItsBackupsAreInherited)
+{
+    PracticeMachine machine;
+    machine.write("thesis", "text");
+    const std::string disk = machine.path("../stick");
+    machine.makeFolder(disk);
+    const PracticeBackup first = machine.backUp({.to = addDestination(disk).id});
+
+    const TestVariable otherComputer("CORVANE_SYSTEM_ROOT", machine.path("../other machine"));
+    const Destination destination = addDestination(disk);
+    EXPECT_THAT(destination.backups, ElementsAre(first.date));
+    EXPECT_THAT(refusalOf(destination).value_or(""), HasSubstr("another computer's"));
+    EXPECT_THROW(machine.backUp(), BackupError);
+    EXPECT_EQ(BackupReport::latest()->failure, refusalOf(destination));
+
+    inheritBackups(destination);
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+}
+
+TEST(ForeignFiles, AreReportedIfUnreadableAndLoseSetUserIDIfNot)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can make another user's files";
+    const TestFolder home;
+    ASSERT_EQ(::chmod(home.path().c_str(), 0755), 0);
+    files::writeQuickly(home / "key", "secret", 0600);
+    files::writeQuickly(home / "tool", "program");
+    ASSERT_EQ(::chmod((home / "tool").c_str(), 06755), 0);
+    asOrdinaryUser([&] {
+        PracticeMachine machine;
+        machine.addDisk("Backups");
+        const TestVariable volume("CORVANE_DATA_VOLUME", home.path());
+        EXPECT_EQ(files::info(machine.backUp().folder + "/Data" + home / "tool")->mode, 0755u);
+        EXPECT_THAT(BackupReport::latest()->lines(), ElementsAre("Not backed up: " + home / "key" + ": Permission denied"));
+        EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+    });
+}
+
+TEST(ForeignFiles, OnAnotherFileSystemAreCalledExcluded)
+{
+    PracticeMachine machine;
+    machine.addDisk("Backups");
+    machine.makeFolder("Photos");
+    if (::mount("practice", machine.path("Photos").c_str(), "tmpfs", 0, nullptr) != 0)
+        GTEST_SKIP() << "this takes the right to mount";
+    machine.write("Photos/wedding", "picture");
+    EXPECT_FALSE(machine.backUp().has("Photos"));
+    EXPECT_EQ(BackupReport::latest()->leftOut.at(0).error, EXDEV);
+    EXPECT_TRUE(Exclusions(BackupPreferences::read()).covers(machine.path("Photos/wedding")));
+    ::umount2(machine.path("Photos").c_str(), MNT_DETACH);
+}
+
+} // namespace
