@@ -187,7 +187,7 @@ TEST_F(AWeekOfBackups, FollowsWhatIsDeletedAndWhereTheComputerGoes)
         EXPECT_EQ(TMUtil::latestBackup(), kept.back().root);
     }
     backUp(*kept.back().date + 2 * 86400, "Home");
-    EXPECT_EQ(TMLocalSnapshots(true).snapshots().size(), 2) << "thinned, but for the last one of each disk";
+    EXPECT_EQ(TMLocalSnapshots(true).snapshots().size(), 4u) << "thinned, but for the last two of each disk";
     ::tzset();
 }
 
