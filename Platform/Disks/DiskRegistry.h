@@ -30,7 +30,8 @@
 ///     .timemachine/volume-uuid          the mark by which the volume is recognised
 ///     .timemachine/computer-uuid        the computer whose backups these are
 ///
-/// A volume may also be an adopted folder on a real disk, which stays where it is. Nothing read from a volume is trusted.
+/// A volume may also be an adopted folder on a real disk, which stays where it is. Nothing read from a volume is
+/// trusted.
 namespace platform::disks {
 
 /// A disk with one volume, attached or not.

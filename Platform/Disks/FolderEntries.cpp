@@ -21,7 +21,8 @@ std::optional<std::vector<FolderEntry>> folderEntries(int folder)
     for (errno = 0; const dirent* entry = ::readdir(stream.get()); errno = 0) {
         const std::string_view name = entry->d_name;
         if (name != "." && name != "..")
-            entries.push_back({std::string(name), entry->d_ino, entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN});
+            entries.push_back(
+                {std::string(name), entry->d_ino, entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN});
     }
     if (errno != 0)
         return std::nullopt;

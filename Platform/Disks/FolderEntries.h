@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-/// Walking a tree by descriptors: this works at any depth, and no symbolic link can lead it astray. Failures leave their
-/// reason in `errno`.
+/// Walking a tree by descriptors: this works at any depth, and no symbolic link can lead it astray. Failures leave
+/// their reason in `errno`.
 namespace platform::disks {
 
 struct FolderEntry {

@@ -59,8 +59,9 @@ bool isInUse(const std::string& folder)
 
 bool isMountedForAnyProcess(const std::string& point, const std::string& source)
 {
-    return std::ranges::any_of(
-        processFolders(), [&](const std::string& process) { return kernelMounts(process).value_or(KernelMounts()).contains({point, source}); });
+    return std::ranges::any_of(processFolders(), [&](const std::string& process) {
+        return kernelMounts(process).value_or(KernelMounts()).contains({point, source});
+    });
 }
 
 } // namespace platform::disks

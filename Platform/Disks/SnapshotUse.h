@@ -20,12 +20,12 @@ private:
     Descriptor folder_;
 };
 
-/// Whether the snapshot is held, is mounted by `mountSnapshot` in any mount namespace, or contains a process's open file
-/// or working directory.
+/// Whether the snapshot is held, is mounted by `mountSnapshot` in any mount namespace, or contains a process's open
+/// file or working directory.
 bool isSnapshotInUse(const std::string& tree);
 
-/// Deletes the snapshot unless it is in use, and returns whether it did. It is renamed first, so that it is either whole
-/// or gone under its own name. Throws `SystemError`.
+/// Deletes the snapshot unless it is in use, and returns whether it did. It is renamed first, so that it is either
+/// whole or gone under its own name. Throws `SystemError`.
 bool deleteSnapshot(const std::string& tree);
 
 /// Finishes the deletions that a crash interrupted in a volume's snapshot folder.

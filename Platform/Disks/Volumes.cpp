@@ -25,9 +25,10 @@ constexpr const char* volumeMark = "volume-uuid";
 
 bool isUUID(std::string_view text)
 {
-    return std::ranges::equal(text, std::string_view("00000000-0000-0000-0000-000000000000"), [](char given, char form) {
-        return form == '-' ? given == '-' : std::isxdigit(static_cast<unsigned char>(given)) != 0;
-    });
+    return std::ranges::equal(
+        text, std::string_view("00000000-0000-0000-0000-000000000000"), [](char given, char form) {
+            return form == '-' ? given == '-' : std::isxdigit(static_cast<unsigned char>(given)) != 0;
+        });
 }
 
 std::string identityOf(const std::string& volume) { return readMark(volume, volumeMark); }

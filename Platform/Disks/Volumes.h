@@ -5,7 +5,8 @@
 #include <stdexcept>
 #include <string>
 
-/// Attaches and detaches disks; a detached disk's files are really gone from its mount point. Failures throw `SystemError` or `DiskError`.
+/// Attaches and detaches disks; a detached disk's files are really gone from its mount point. Failures throw
+/// `SystemError` or `DiskError`.
 namespace platform::disks {
 
 class DiskError : public std::runtime_error {

@@ -11,8 +11,8 @@ void leaveWorkingDirectory();
 /// Turns the program into a daemon whose starter still learns whether it came up.
 class BackgroundProcess {
 public:
-    /// Forks and returns in the child, in a new session. The parent waits: it exits with 0 at `announceStart`, or with the
-    /// child's exit code if the child ends before that. Call it before any thread starts. Throws `SystemError`.
+    /// Forks and returns in the child, in a new session. The parent waits: it exits with 0 at `announceStart`, or with
+    /// the child's exit code if the child ends before that. Call it before any thread starts. Throws `SystemError`.
     BackgroundProcess();
 
     /// Redirects the standard streams to /dev/null and lets the parent exit. Further calls do nothing.

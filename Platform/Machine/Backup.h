@@ -31,9 +31,9 @@ struct FinishedBackup {
     BackupReport report;
 };
 
-/// Makes a backup of the data volume, from a local snapshot if the user's disk has room for one, and thins old backups and
-/// snapshots. A backup that is visible is complete, and no failure damages an earlier one. The outcome is logged and kept
-/// as `BackupReport::latest()`. Throws `BackupError`.
+/// Makes a backup of the data volume, from a local snapshot if the user's disk has room for one, and thins old backups
+/// and snapshots. A backup that is visible is complete, and no failure damages an earlier one. The outcome is logged
+/// and kept as `BackupReport::latest()`. Throws `BackupError`.
 FinishedBackup backUp(const BackupOptions& options);
 
 } // namespace platform::timemachine

@@ -41,7 +41,8 @@ struct BackupPreferences {
 
     /// The defaults if there is no file yet.
     static BackupPreferences read();
-    /// Read-modify-write under a lock that all processes share. Without `waitsForDisk` a power loss may damage the file.
+    /// Read-modify-write under a lock that all processes share. Without `waitsForDisk` a power loss may damage the
+    /// file.
     static void change(const std::function<void(BackupPreferences&)>& edit, bool waitsForDisk = true);
 };
 

@@ -38,8 +38,8 @@ void removeUnfinishedBackups(const std::string& point);
 /// The folder on the volume in which a running backup gathers its files.
 std::string unfinishedBackupFolder(const std::string& point, Time begun);
 
-/// A volume takes the backups of one computer, the first that backs up to it, so that no computer thins another's. Others
-/// may read it. A computer is a machine root: after a lost home folder it counts as another one.
+/// A volume takes the backups of one computer, the first that backs up to it, so that no computer thins another's.
+/// Others may read it. A computer is a machine root: after a lost home folder it counts as another one.
 bool belongsToOtherComputer(const std::string& point);
 /// Makes the volume and its backups this computer's.
 void claimVolume(const std::string& point);

@@ -63,7 +63,10 @@ std::optional<CopyRecord::Found> CopyRecord::find(std::uint64_t identity) const
     return found == byIdentity_.end() ? std::nullopt : std::optional((*this)[found->second]);
 }
 
-CopyRecord::Found CopyRecord::operator[](std::size_t index) const { return {items_[index].item, pathOf(items_[index])}; }
+CopyRecord::Found CopyRecord::operator[](std::size_t index) const
+{
+    return {items_[index].item, pathOf(items_[index])};
+}
 
 std::string_view CopyRecord::pathOf(const Stored& stored) const
 {

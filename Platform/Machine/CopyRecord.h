@@ -11,16 +11,16 @@
 
 namespace platform::timemachine {
 
-/// The manifest of a copied tree: each item's path in the copy, and its identity and status at the source. The next copy
-/// finds unchanged files by it, also after they have moved.
+/// The manifest of a copied tree: each item's path in the copy, and its identity and status at the source. The next
+/// copy finds unchanged files by it, also after they have moved.
 class CopyRecord {
 public:
     struct Item {
         std::uint64_t identity = 0; // `files::identity` at the source; 0 for a folder
         std::int64_t size = 0;
-        std::int64_t modified = 0; // mtime, in nanoseconds since 1970
-        std::int64_t changed = 0;  // ctime; 0: not trustworthy, so the contents have to be compared
-        std::uint32_t mode = 0;    // with the type's bits
+        std::int64_t modified = 0;          // mtime, in nanoseconds since 1970
+        std::int64_t changed = 0;           // ctime; 0: not trustworthy, so the contents have to be compared
+        std::uint32_t mode = 0;             // with the type's bits
         std::uint32_t hasOtherContents = 0; // 1: differs from the earlier copy's file of the same size, date and mode
     };
 

@@ -32,8 +32,8 @@ std::optional<disks::Disk> diskOf(const Destination& destination);
 /// Whether the destination's disk is attached, or is a disk image that can be attached.
 bool isAvailable(const Destination& destination);
 
-/// Deletes the backup of that name from the destination's attached disk; false if there is none. Throws `BackupError` if
-/// the backup is in use.
+/// Deletes the backup of that name from the destination's attached disk; false if there is none. Throws `BackupError`
+/// if the backup is in use.
 bool deleteBackupOf(const Destination& destination, const std::string& name);
 
 /// Updates the preferences and the mount table from the backups on the destination's attached disk, which is the truth

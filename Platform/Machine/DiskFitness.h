@@ -5,8 +5,8 @@
 
 namespace platform::timemachine {
 
-/// Tries out in a temporary subfolder what backups need of a file system: hard and symbolic links, any file name, modes,
-/// and dates in nanoseconds. Returns why `folder` can't hold backups, for people, or nothing if it can.
+/// Tries out in a temporary subfolder what backups need of a file system: hard and symbolic links, any file name,
+/// modes, and dates in nanoseconds. Returns why `folder` can't hold backups, for people, or nothing if it can.
 std::optional<std::string> whyUnfitForBackups(const std::string& folder);
 
 } // namespace platform::timemachine

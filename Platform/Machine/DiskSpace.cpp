@@ -25,7 +25,10 @@ struct statvfs fileSystemStatus(const std::string& folder)
     return status;
 }
 
-std::int64_t atMost(std::uint64_t limit, std::uint64_t amount) { return static_cast<std::int64_t>(std::min(amount, limit)); }
+std::int64_t atMost(std::uint64_t limit, std::uint64_t amount)
+{
+    return static_cast<std::int64_t>(std::min(amount, limit));
+}
 
 /// Adds up what deleting some trees would free: their folders, and the files whose hard links all lie in these trees.
 class ReclaimableSpace {
@@ -67,8 +70,8 @@ Space userReserve(const std::string& folder)
     return {atMost(largestReserve, status.f_blocks * status.f_frsize / 10), atMost(unlimited, status.f_files / 10)};
 }
 
-bool makeRoom(
-    const std::string& folder, Space needed, std::vector<std::string> snapshots, const std::function<void()>& willDelete)
+bool makeRoom(const std::string& folder, Space needed, std::vector<std::string> snapshots,
+    const std::function<void()>& willDelete)
 {
     const Space free = freeSpace(folder);
     if (needed.fitsIn(free))

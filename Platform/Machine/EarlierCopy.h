@@ -22,8 +22,8 @@ public:
         int folder; // open until the next call of `find`
         std::string name;
     };
-    /// The item at a relative path, if its metadata are those of a copy of `source`. A symbolic link on the way counts as
-    /// a miss: it could lead to the live files.
+    /// The item at a relative path, if its metadata are those of a copy of `source`. A symbolic link on the way counts
+    /// as a miss: it could lead to the live files.
     std::optional<File> find(std::string_view path, const struct stat& source);
 
 private:

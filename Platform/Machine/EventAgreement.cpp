@@ -36,7 +36,8 @@ std::uint32_t echoFlags(const std::optional<FileInfo>& copied, const std::option
         return copied ? events::itemRemoved | typeFlagOf(*copied) : 0;
     if (!copied)
         return events::itemCreated | typeFlagOf(*live);
-    const bool isReplacedFolder = live->kind == FileInfo::Kind::folder && flags & (events::itemRemoved | events::itemRenamed);
+    const bool isReplacedFolder =
+        live->kind == FileInfo::Kind::folder && flags & (events::itemRemoved | events::itemRenamed);
     if (copied->kind != live->kind || isReplacedFolder)
         return events::itemRemoved | events::itemCreated | typeFlagOf(*live);
     if (live->kind == FileInfo::Kind::folder)
@@ -93,7 +94,8 @@ std::map<std::string, std::uint32_t> EventAgreement::advance()
             changes[event.path] |= event.flags;
     };
     const events::Position now = events::currentPosition();
-    const bool isRead = now.storeUUID == position_.storeUUID && events::readHistory(position_.eventID, now.eventID, note);
+    const bool isRead =
+        now.storeUUID == position_.storeUUID && events::readHistory(position_.eventID, now.eventID, note);
     position_ = isRead ? now : events::Position();
     std::erase_if(changes, [&](const auto& change) { return exclusions_.covers(change.first); });
     return changes;

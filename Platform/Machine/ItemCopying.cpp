@@ -86,7 +86,8 @@ bool hasMetadataOf(const struct stat& copy, const struct stat& source)
     return (copy.st_mode & S_IFMT) == (source.st_mode & S_IFMT) && copy.st_size == source.st_size &&
            inNanoseconds(copy.st_mtim) == inNanoseconds(source.st_mtim) &&
            (S_ISLNK(copy.st_mode) || (copy.st_mode & ALLPERMS) == modeOfCopy(source, copy)) &&
-           ((copy.st_uid == source.st_uid && copy.st_gid == source.st_gid) || ::geteuid() != 0); // only root keeps owners
+           ((copy.st_uid == source.st_uid && copy.st_gid == source.st_gid) ||
+               ::geteuid() != 0); // only root keeps owners
 }
 
 void copyMetadata(int from, int to, const struct stat& status)

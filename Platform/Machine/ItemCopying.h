@@ -27,8 +27,8 @@ std::int64_t inNanoseconds(const timespec& time);
 /// Whether `copy` has the type, size, modification time, mode and owner that a copy of `source` gets.
 bool hasMetadataOf(const struct stat& copy, const struct stat& source);
 
-/// Gives an open file or folder the extended attributes, access lists, owner, mode and dates of another. If the owner or
-/// group can't be kept, the set-user-ID or set-group-ID bit is dropped, and the new owner gets the right to read.
+/// Gives an open file or folder the extended attributes, access lists, owner, mode and dates of another. If the owner
+/// or group can't be kept, the set-user-ID or set-group-ID bit is dropped, and the new owner gets the right to read.
 void copyMetadata(int from, int to, const struct stat& status);
 
 std::string readLink(int folder, const char* name);

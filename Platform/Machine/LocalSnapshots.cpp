@@ -45,12 +45,14 @@ bool isSnapshotOf(const disks::Snapshot& snapshot, const std::optional<Time>& da
 bool servesBackup(const disks::Snapshot& snapshot, const BackupPreferences& preferences)
 {
     return std::ranges::any_of(preferences.destinations, [&](const Destination& destination) {
-        return isSnapshotOf(snapshot, destination.referenceSnapshot) || isSnapshotOf(snapshot, destination.previousSnapshot);
+        return isSnapshotOf(snapshot, destination.referenceSnapshot) ||
+               isSnapshotOf(snapshot, destination.previousSnapshot);
     });
 }
 
 /// The order in which snapshots give up their space: oldest first, but those that serve a backup after all others.
-std::vector<disks::Snapshot> inOrderOfDeletion(std::vector<disks::Snapshot> snapshots, const BackupPreferences& preferences)
+std::vector<disks::Snapshot> inOrderOfDeletion(
+    std::vector<disks::Snapshot> snapshots, const BackupPreferences& preferences)
 {
     std::ranges::stable_partition(
         snapshots, [&](const disks::Snapshot& snapshot) { return !servesBackup(snapshot, preferences); });

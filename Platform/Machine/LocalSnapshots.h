@@ -6,8 +6,8 @@
 #include <functional>
 #include <string>
 
-/// Local snapshots are copies of the data volume on the machine's own disk, with unchanged files hard-linked from one to
-/// the next. They never take the user's reserve of that disk (`userReserve`).
+/// Local snapshots are copies of the data volume on the machine's own disk, with unchanged files hard-linked from one
+/// to the next. They never take the user's reserve of that disk (`userReserve`).
 namespace platform::timemachine {
 
 struct LocalSnapshot {
@@ -31,8 +31,8 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options = {});
 /// Deletes the snapshot of that date; false if there is none. Throws `SystemError`, EBUSY if it is in use.
 bool deleteLocalSnapshot(Time date);
 
-/// Deletes the snapshots that are older than a day at `now`, except those of each destination's two newest backups, which
-/// the engine compares. While the user's reserve isn't free, the others go too. Snapshots in use are passed over.
+/// Deletes the snapshots that are older than a day at `now`, except those of each destination's two newest backups,
+/// which the engine compares. While the user's reserve isn't free, the others go too. Snapshots in use are passed over.
 void thinLocalSnapshots(Time now);
 
 } // namespace platform::timemachine

@@ -17,8 +17,8 @@ public:
 
     const std::string& path() const { return path_; }
 
-    /// Dates the folder and renames it to `place`. With `waitsForDisk` its contents reach the disk before the name does,
-    /// so that no power loss leaves a damaged tree that later copies would link to. Throws `SystemError`.
+    /// Dates the folder and renames it to `place`. With `waitsForDisk` its contents reach the disk before the name
+    /// does, so that no power loss leaves a damaged tree that later copies would link to. Throws `SystemError`.
     void publish(const std::string& place, Time date, bool waitsForDisk);
 
 private:

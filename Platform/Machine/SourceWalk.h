@@ -45,8 +45,8 @@ public:
         std::string_view earlierPath; // where the earlier copy may have the file; valid until the next step
         bool isUnchanged = false;     // proven by the earlier copy's record, without reading the file
     };
-    /// Looks at the current item, an entry of the open `folder`. Nothing if it is excluded. Throws `Unreadable`; with EXDEV
-    /// for another file system, which is not touched.
+    /// Looks at the current item, an entry of the open `folder`. Nothing if it is excluded. Throws `Unreadable`; with
+    /// EXDEV for another file system, which is not touched.
     std::optional<Item> examine(int folder, const disks::FolderEntry& entry) const;
 
     /// The entries of an open folder. Throws `Unreadable`.

@@ -6,9 +6,9 @@
 
 namespace platform::timemachine {
 
-/// Returns the backups of a destination that are to be deleted at `now`: all backups of the last 24 hours stay, of older ones the
-/// first of each day, and of those older than a month one a week, counted from the oldest. The oldest and the newest
-/// always stay. `backups` are ascending.
+/// Returns the backups of a destination that are to be deleted at `now`: all backups of the last 24 hours stay, of
+/// older ones the first of each day, and of those older than a month one a week, counted from the oldest. The oldest
+/// and the newest always stay. `backups` are ascending.
 std::vector<Time> thinnedBackups(const std::vector<Time>& backups, Time now);
 
 } // namespace platform::timemachine

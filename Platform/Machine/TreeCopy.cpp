@@ -281,7 +281,8 @@ private:
                 made = recordOf(before, identity);
                 contents_.copy(from.get(), to.get(), before.st_size, [this](std::int64_t bytes) { willWrite(bytes); });
                 const struct stat after = statusOf(from.get());
-                isSteady = inNanoseconds(before.st_ctim) == inNanoseconds(after.st_ctim) && before.st_size == after.st_size;
+                isSteady =
+                    inNanoseconds(before.st_ctim) == inNanoseconds(after.st_ctim) && before.st_size == after.st_size;
             }
         } catch (const Unreadable&) {
             ::unlinkat(target, name, 0);

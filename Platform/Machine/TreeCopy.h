@@ -22,13 +22,13 @@ struct CopyProgress {
 struct CopyResult {
     CopyRecord record;
     CopyProgress progress;
-    /// What is missing from the copy though nobody excluded it: an error number by source path. EXDEV stands for another
-    /// file system.
+    /// What is missing from the copy though nobody excluded it: an error number by source path. EXDEV stands for
+    /// another file system.
     std::map<std::string, int> leftOut;
 };
 
-/// Source paths that changed during a copy. True: the item is to be copied again with all below it. False: a folder whose
-/// own metadata changed.
+/// Source paths that changed during a copy. True: the item is to be copied again with all below it. False: a folder
+/// whose own metadata changed.
 using ChangedPaths = std::map<std::string, bool>;
 
 /// Copies a tree incrementally. Folders are made anew; a file or link that is unchanged since the earlier copy is
@@ -50,8 +50,8 @@ struct TreeCopy {
     /// `source`, are copied again in another pass.
     std::function<ChangedPaths(const CopyRecord&)> changedMeanwhile;
 
-    /// Throws `SystemError` for a failure at the target, which is then left half-made. Items of the source that can't be
-    /// read are left out.
+    /// Throws `SystemError` for a failure at the target, which is then left half-made. Items of the source that can't
+    /// be read are left out.
     CopyResult run() const;
 
     /// Estimates the space that `run` needs, from sizes and dates alone. Writes nothing. `onItem` may throw to end it.

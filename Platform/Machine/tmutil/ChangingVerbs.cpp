@@ -148,7 +148,8 @@ void changeExclusions(const Arguments& arguments, bool isExcluded)
 {
     arguments.item(0);
     for (const std::string& item : arguments.items) {
-        const std::string path = paths::real(item).value_or(paths::standardized(std::filesystem::absolute(item).string()));
+        const std::string path =
+            paths::real(item).value_or(paths::standardized(std::filesystem::absolute(item).string()));
         if (!arguments.has("-p")) {
             Exclusions::mark(path, isExcluded);
             continue;

@@ -137,8 +137,8 @@ void isExcluded(const Arguments& arguments)
     const Exclusions exclusions(BackupPreferences::read());
     PropertyArray answers;
     for (const std::string& path : arguments.items) {
-        const bool covers = 
-            exclusions.covers(paths::standardized(path.starts_with('/') ? path : std::filesystem::absolute(path).string()));
+        const bool covers = exclusions.covers(
+            paths::standardized(path.starts_with('/') ? path : std::filesystem::absolute(path).string()));
         answers.push_back(PropertyDictionary{{"Path", path}, {"IsExcluded", covers ? 1 : 0}});
         if (!arguments.has("-X"))
             std::cout << (covers ? "[Excluded]    " : "[Included]    ") << path << '\n';

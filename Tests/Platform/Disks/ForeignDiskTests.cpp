@@ -75,7 +75,8 @@ TEST(ForeignFiles, AreReportedIfUnreadableAndLoseSetUserIDIfNot)
         machine.addDisk("Backups");
         const TestVariable volume("CORVANE_DATA_VOLUME", home.path());
         EXPECT_EQ(files::info(machine.backUp().folder + "/Data" + home / "tool")->mode, 0755u);
-        EXPECT_THAT(BackupReport::latest()->lines(), ElementsAre("Not backed up: " + home / "key" + ": Permission denied"));
+        EXPECT_THAT(
+            BackupReport::latest()->lines(), ElementsAre("Not backed up: " + home / "key" + ": Permission denied"));
         EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
     });
 }

@@ -1,7 +1,7 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
-#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/MountNamespace.h"
+#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Disks/SnapshotMount.h"
 #include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Foundation/MachineRoot.h"
