@@ -5,7 +5,6 @@
 namespace platform::ui {
 namespace {
 
-constexpr double cornerRadius = 18;
 /// Behind widgets in one colour.
 constexpr Color material{{0.90, 0.91, 0.93}, {0.24, 0.25, 0.28}};
 

@@ -14,6 +14,7 @@
 #include "Platform/Services/Installation.h"
 #include "Platform/Services/LoginItem.h"
 #include "Platform/Threads/MainLoop.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QApplication>
 #include <QFile>

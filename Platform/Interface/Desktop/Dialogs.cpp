@@ -4,11 +4,15 @@
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Threads/MainLoop.h"
+#include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QDialogButtonBox>
+#include <QHBoxLayout>
 
 namespace platform::ui {
 namespace {
@@ -17,15 +21,23 @@ DialogStandIn standIn;
 
 QWidget* widgetOf(Window* window) { return window ? window->widget() : nullptr; }
 
-void addMessage(QFileDialog& dialog, const std::string& message)
+/// Gives a dialog the look of the views, and a last row with `message` and the buttons.
+void finishLayout(QFileDialog& dialog, const std::string& message)
 {
+    styleFileDialog(dialog, Application::shared().environment().colorScheme);
     auto* const layout = qobject_cast<QGridLayout*>(dialog.layout());
-    if (!layout || message.empty())
+    auto* const buttons = dialog.findChild<QDialogButtonBox*>();
+    if (!layout || !buttons)
         return;
     auto* const label = new QLabel(toQt(message), &dialog);
     label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
-    layout->addWidget(label, layout->rowCount(), 0, 1, -1);
+    layout->removeWidget(buttons);
+    auto* const row = new QHBoxLayout;
+    row->setContentsMargins(0, 8, 0, 0);
+    row->addWidget(label, 1);
+    row->addWidget(buttons);
+    layout->addLayout(row, layout->rowCount(), 0, 1, -1);
 }
 
 /// Closes only with a folder that isn't refused.
@@ -40,7 +52,7 @@ public:
         setDirectory(QFile::decodeName(request.folder.c_str()));
         if (!request.prompt.empty())
             setLabelText(Accept, toQt(request.prompt));
-        addMessage(*this, request.message);
+        finishLayout(*this, request.message);
     }
 
     std::optional<std::string> answer() const
@@ -84,7 +96,7 @@ public:
             setLabelText(Accept, toQt(request.prompt));
         if (!request.nameLabel.empty())
             setLabelText(FileName, toQt(request.nameLabel));
-        addMessage(*this, request.message);
+        finishLayout(*this, request.message);
         name_ = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
     }
 

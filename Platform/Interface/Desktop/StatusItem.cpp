@@ -1,199 +1,178 @@
 #include "Platform/Interface/Desktop/StatusItem.h"
 
-#include "Platform/Interface/Appearance.h"
-#include "Platform/Interface/Buttons.h"
 #include "Platform/Interface/Desktop/Application.h"
-#include "Platform/Interface/Desktop/WindowList.h"
+#include "Platform/Interface/Desktop/Popover.h"
+#include "Platform/Interface/Desktop/StatusNotifier.h"
+#include "Platform/Interface/Desktop/TrayStandIn.h"
 #include "Platform/Interface/Nodes/NativeMenu.h"
-#include "Platform/Interface/Nodes/SceneWidget.h"
+#include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 #include "Platform/Interface/Sizing.h"
-#include "Platform/Interface/Speech.h"
 
 #include <QCursor>
 #include <QGuiApplication>
-#include <QMouseEvent>
 #include <QPainter>
 #include <QScreen>
 #include <QSystemTrayIcon>
-
-#include <algorithm>
+#include <QTimer>
 
 namespace platform::ui {
 namespace {
 
 constexpr double iconSide = 18;
 
-QIcon draw(const StatusItem::Icon& icon, Environment environment)
+/// The icon on `side` pixels: light, with a dark outline, so that it reads on a bar of any colour.
+QPixmap outlinedIcon(const StatusItem::Icon& icon, int side)
 {
-    QIcon all;
-    for (const int scale : {1, 2, 3}) {
-        QPixmap pixmap(static_cast<int>(iconSide) * scale, static_cast<int>(iconSide) * scale);
-        pixmap.setDevicePixelRatio(scale);
-        pixmap.fill(Qt::transparent);
-        QPainter painter(&pixmap);
+    constexpr double outline = 1; // points
+    Environment environment = Application::shared().environment();
+    environment.colorScheme = ColorScheme::dark;
+    environment.scale = side / (iconSide + 2 * outline);
+
+    QImage glyph(side, side, QImage::Format_ARGB32_Premultiplied);
+    glyph.fill(Qt::transparent);
+    {
+        QPainter painter(&glyph);
         painter.setRenderHint(QPainter::Antialiasing);
-        environment.scale = scale;
+        painter.scale(environment.scale, environment.scale);
+        painter.translate(outline, outline);
         Drawing drawing(painter, environment);
         icon.draw(drawing, {iconSide, iconSide});
-        painter.end();
-        all.addPixmap(pixmap);
     }
+
+    QImage picture(side, side, QImage::Format_ARGB32_Premultiplied);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    const int reach = std::max(1, static_cast<int>(outline * environment.scale));
+    for (const int x : {-reach, 0, reach})
+        for (const int y : {-reach, 0, reach})
+            painter.drawImage(x, y, glyph);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(picture.rect(), QColor(0, 0, 0, 170));
+    painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    painter.drawImage(0, 0, glyph);
+    painter.drawImage(0, 0, glyph); // twice: the text colour is translucent, and the outline would dim it
+    painter.end();
+    return QPixmap::fromImage(picture);
+}
+
+QIcon trayIcon(const StatusItem::Icon& icon)
+{
+    QIcon all;
+    for (const int side : {16, 22, 24, 32, 44, 64})
+        all.addPixmap(outlinedIcon(icon, side));
     return all;
 }
 
-/// The window below the icon.
-class Popover final : public SceneWidget {
-public:
-    Popover(std::function<void(bool)> changed, std::function<void()> recolored)
-        : SceneWidget(nullptr, Qt::Popup | Qt::FramelessWindowHint),
-          changed_(std::move(changed)),
-          recolored_(std::move(recolored))
-    {
-        setFollowsContent(true);
-        otherKey = [this](const KeyPress& press) {
-            const bool closes = press == KeyPress{Key::escape};
-            if (closes)
-                hide();
-            return closes;
-        };
-    }
-
-    void useEnvironment(Environment environment) override
-    {
-        SceneWidget::useEnvironment(std::move(environment));
-        recolored_();
-    }
-
-protected:
-    void mousePressEvent(QMouseEvent* event) override
-    {
-        if (rect().contains(event->position().toPoint()))
-            return SceneWidget::mousePressEvent(event);
-        setAttribute(Qt::WA_NoMouseReplay); // a click on the icon would open it again
-        hide();
-    }
-    void showEvent(QShowEvent* event) override
-    {
-        SceneWidget::showEvent(event);
-        changed_(true);
-    }
-    void hideEvent(QHideEvent* event) override
-    {
-        SceneWidget::hideEvent(event);
-        changed_(false);
-    }
-
-private:
-    std::function<void(bool)> changed_;
-    std::function<void()> recolored_;
-};
-
 } // namespace
 
+/// The icon is shown in one of three ways, the first that the desktop offers: as a status notifier, in an XEmbed tray,
+/// or as a floating button. Trays come and go, so the choice is made again whenever that may have happened.
 struct StatusItem::Impl {
+    Impl(Icon givenIcon, std::function<Element()> givenContent)
+        : icon(std::move(givenIcon)), content(std::move(givenContent))
+    {
+        embeddingCheck.setTimerType(Qt::VeryCoarseTimer);
+        embeddingCheck.setInterval(3000);
+        QObject::connect(&embeddingCheck, &QTimer::timeout, [this] {
+            if (QSystemTrayIcon::isSystemTrayAvailable() != (embedded != nullptr))
+                showIcon();
+        });
+        showIcon();
+    }
+
+    void showIcon()
+    {
+        const QIcon picture = trayIcon(icon);
+        notifier.setIcon(picture, toQt(icon.label));
+        if (notifier.isShown()) {
+            embeddingCheck.stop();
+            embedded.reset();
+            standIn.reset();
+            return;
+        }
+        embeddingCheck.start(); // the toolkit doesn't announce an XEmbed tray
+        if (QSystemTrayIcon::isSystemTrayAvailable())
+            showEmbedded(picture);
+        else
+            showStandIn();
+    }
+
+    void showEmbedded(const QIcon& picture)
+    {
+        standIn.reset();
+        if (!embedded) {
+            embedded = std::make_unique<QSystemTrayIcon>();
+            QObject::connect(embedded.get(), &QSystemTrayIcon::activated, [this] { toggle(std::nullopt); });
+        }
+        embedded->setIcon(picture);
+        embedded->setToolTip(plainTooltip(icon.label));
+        embedded->show();
+    }
+
+    void showStandIn()
+    {
+        embedded.reset();
+        if (!standIn)
+            standIn = std::make_unique<TrayStandIn>([this] { toggle(std::nullopt); });
+        standIn->showIcon(Canvas(icon.draw) | frame(iconSide, iconSide), icon.label);
+    }
+
+    /// A status notifier learns its place only from a click.
+    static std::optional<QRect> placeOfClick(QPoint reported)
+    {
+        if (!windowSystem::knowsPointerPosition() && reported.isNull())
+            return std::nullopt;
+        const QPoint point = windowSystem::knowsPointerPosition()
+                                 ? QCursor::pos()
+                                 : reported / QGuiApplication::primaryScreen()->devicePixelRatio();
+        return QRect(point, QSize(1, 1));
+    }
+
+    void toggle(std::optional<QRect> clickedPlace)
+    {
+        if (popover.isVisible())
+            popover.hide();
+        else if (!popover.hasJustLostFocus())
+            open(clickedPlace);
+    }
+
+    void open(std::optional<QRect> anchor)
+    {
+        if (embedded && embedded->geometry().isValid())
+            anchor = embedded->geometry();
+        else if (standIn)
+            anchor = standIn->geometry();
+        popover.open(content(), anchor);
+    }
+
     Icon icon;
     std::function<Element()> content;
     std::function<void(bool)> opened;
-    std::unique_ptr<QSystemTrayIcon> tray;
-    std::unique_ptr<SceneWidget> button; // where there is no tray
-    Popover popover{[this](bool isOpen) { changed(isOpen); }, [this] { drawIcon(); }};
-    Handler<> dismiss{[this] { popover.hide(); }};
-
-    void changed(bool isOpen)
-    {
-        if (!isOpen)
-            popover.scene().show({}); // what the content does ends with it
+    Popover popover{[this](bool isOpen) {
         if (opened)
             opened(isOpen);
-    }
-
-    void drawIcon()
-    {
-        const Environment& environment = Application::shared().environment();
-        if (tray) {
-            tray->setIcon(draw(icon, environment));
-            tray->setToolTip(plainTooltip(icon.label));
-        }
-        if (button) {
-            const Element picture = Canvas([this](Drawing& drawing, Size size) { icon.draw(drawing, size); }) |
-                                    frame(iconSide, iconSide) | padding(6);
-            button->scene().show(Button(picture, [this] { open(); }) | plainButtons() | speech({.label = icon.label}) |
-                                 border(Color::separator, Shape::rectangle()));
-        }
-    }
-
-    QPoint place() const
-    {
-        const QRect icon_ = tray && tray->geometry().isValid() ? tray->geometry()
-                            : button                           ? button->geometry()
-                                                               : QRect(QCursor::pos(), QSize(1, 1));
-        const QScreen* screen = QGuiApplication::screenAt(icon_.center());
-        const QRect area = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
-        const QSize size = popover.size();
-        const bool isBelow = icon_.center().y() < area.center().y();
-        const int x = std::clamp(icon_.center().x() - size.width() / 2, area.left() + 4,
-            std::max(area.left() + 4, area.right() - size.width() - 4));
-        const int y = isBelow ? std::max(icon_.bottom() + 4, area.top() + 4)
-                              : std::min(icon_.top(), area.bottom()) - size.height() - 4;
-        return {x, y};
-    }
-
-    void open()
-    {
-        popover.scene().show(
-            content() | border(Color::separator, Shape::rectangle()) |
-            ui::changeEnvironment([this](Environment& environment) { environment.dismiss = dismiss; }));
-        const Size ideal = popover.scene().idealSize();
-        popover.setFixedSize(static_cast<int>(std::ceil(ideal.width)), static_cast<int>(std::ceil(ideal.height)));
-        popover.move(place());
-        popover.show();
-        popover.setFocus();
-    }
+    }};
+    StatusNotifier notifier{
+        {.clicked = [this](QPoint point) { toggle(placeOfClick(point)); }, .trayChanged = [this] { showIcon(); }}};
+    std::unique_ptr<QSystemTrayIcon> embedded;
+    std::unique_ptr<TrayStandIn> standIn;
+    QTimer embeddingCheck;
 };
 
-StatusItem::StatusItem(Icon icon, std::function<Element()> content) : impl_(std::make_unique<Impl>())
-{
-    impl_->icon = std::move(icon);
-    impl_->content = std::move(content);
-    joinWindows(impl_->popover);
-    if (QSystemTrayIcon::isSystemTrayAvailable()) {
-        impl_->tray = std::make_unique<QSystemTrayIcon>();
-        QObject::connect(impl_->tray.get(), &QSystemTrayIcon::activated, impl_->tray.get(),
-            [impl = impl_.get()](QSystemTrayIcon::ActivationReason) {
-                impl->popover.isVisible() ? impl->popover.hide() : impl->open();
-            });
-    } else {
-        impl_->button = std::make_unique<SceneWidget>(
-            nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus);
-        impl_->button->setFollowsContent(true);
-        joinWindows(*impl_->button);
-    }
-    impl_->drawIcon();
-    if (impl_->tray)
-        impl_->tray->show();
-    if (impl_->button) {
-        const Size size = impl_->button->scene().idealSize();
-        const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
-        impl_->button->move(area.right() - static_cast<int>(size.width) - 12, area.top() + 12);
-        impl_->button->show();
-    }
-}
+StatusItem::StatusItem(Icon icon, std::function<Element()> content)
+    : impl_(std::make_unique<Impl>(std::move(icon), std::move(content)))
+{}
 
-StatusItem::~StatusItem()
-{
-    impl_->opened = nullptr;
-    leaveWindows(impl_->popover);
-    if (impl_->button)
-        leaveWindows(*impl_->button);
-}
+StatusItem::~StatusItem() { impl_->opened = nullptr; }
 
 void StatusItem::setIcon(Icon icon)
 {
     impl_->icon = std::move(icon);
-    impl_->drawIcon();
+    impl_->showIcon();
 }
 
-void StatusItem::open() { impl_->open(); }
+void StatusItem::open() { impl_->open(std::nullopt); }
 
 void StatusItem::close() { impl_->popover.hide(); }
 

@@ -7,6 +7,7 @@
 #include "Platform/Interface/Nodes/SceneWidget.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Language/Defaults.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -192,8 +193,7 @@ void Window::show()
         impl_->scene().refresh();
         impl_->scene().focusFirst();
     }
-    impl_->raise();
-    impl_->activateWindow();
+    windowSystem::activateForUser(*impl_);
 }
 
 void Window::close() { impl_->QWidget::close(); }

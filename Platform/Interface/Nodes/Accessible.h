@@ -7,7 +7,7 @@ class SceneWidget;
 /// Gives screen readers the scenes' elements through the toolkit; called once.
 void installAccessibility();
 
-/// What the scene shows has changed.
+/// The scene has been refreshed, or its focus has moved: tells screen readers what has changed.
 void accessibilityChanged(SceneWidget& widget);
 
 } // namespace platform::ui

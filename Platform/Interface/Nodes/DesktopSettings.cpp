@@ -1,7 +1,5 @@
 #include "Platform/Interface/Nodes/DesktopSettings.h"
 
-#include "Platform/Interface/Nodes/Painting.h"
-
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -9,6 +7,7 @@
 #include <QDBusPendingReply>
 #include <QDBusVariant>
 #include <QTimer>
+#include <QPalette>
 
 namespace platform::ui {
 namespace {
@@ -83,48 +82,16 @@ void DesktopSettings::follow(std::function<void(const Values&)> changed)
         return;
     for (const Setting& setting : settings())
         impl_->ask(setting);
-    // The portal's signal needs a slot with its signature; asking again now and then costs less.
+    // A bus signal can only be connected to a slot that moc has seen, so the portal's signal starts a timer, which then
+    // reads the settings again. That also merges the burst of signals of a change of theme.
     auto* const timer = new QTimer(impl_.get());
-    timer->setInterval(10000);
-    timer->setTimerType(Qt::VeryCoarseTimer);
+    timer->setSingleShot(true);
+    timer->setInterval(50);
     QObject::connect(timer, &QTimer::timeout, impl_.get(), [this] {
         for (const Setting& setting : settings())
             impl_->ask(setting);
     });
-    timer->start();
-}
-
-QPalette paletteFor(ColorScheme scheme)
-{
-    const auto color = [&](Color value) { return toQt(value.in(scheme)); };
-    QPalette palette;
-    palette.setColor(QPalette::Window, color(Color::windowBackground));
-    palette.setColor(QPalette::Base, color(Color::textBackground));
-    palette.setColor(QPalette::AlternateBase, color(Color::sidebarBackground));
-    palette.setColor(QPalette::Button, color(Color::windowBackground));
-    palette.setColor(QPalette::ToolTipBase, color(Color::windowBackground));
-    palette.setColor(QPalette::Highlight, color(Color::selection));
-    palette.setColor(QPalette::HighlightedText, Qt::white);
-    palette.setColor(QPalette::Link, color(Color::accent));
-    palette.setColor(QPalette::PlaceholderText, color(Color::tertiary));
-    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText}) {
-        palette.setColor(role, color(Color::primary));
-        palette.setColor(QPalette::Disabled, role, color(Color::tertiary));
-    }
-    return palette;
-}
-
-QString menuStyle(ColorScheme scheme)
-{
-    const auto name = [&](Color color) { return toQt(color.in(scheme)).name(QColor::HexArgb); };
-    return QStringLiteral("QMenu { background: %1; color: %2; border: 1px solid %3; padding: 4px; }"
-                          "QMenu::item { padding: 4px 24px 4px 10px; border-radius: 4px; }"
-                          "QMenu::item:selected { background: %4; color: white; }"
-                          "QMenu::item:disabled { color: %5; background: transparent; }"
-                          "QMenu::separator { height: 1px; background: %3; margin: 4px 10px; }"
-                          "QMenu::icon, QMenu::indicator { left: 6px; width: 14px; height: 14px; }")
-        .arg(name(Color::windowBackground), name(Color::primary), name(Color::separator), name(Color::selection),
-            name(Color::tertiary));
+    QDBusConnection::sessionBus().connect(service, path, interface, QStringLiteral("SettingChanged"), timer, SLOT(start()));
 }
 
 } // namespace platform::ui

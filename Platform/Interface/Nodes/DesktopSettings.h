@@ -2,10 +2,6 @@
 
 #include "Platform/Interface/Color.h"
 
-#include <QObject>
-#include <QPalette>
-#include <QString>
-
 #include <functional>
 #include <memory>
 
@@ -28,9 +24,5 @@ private:
     struct Impl;
     std::unique_ptr<Impl> impl_;
 };
-
-/// The toolkit's own fields, menus and dialogs in the colours of the views.
-QPalette paletteFor(ColorScheme scheme);
-QString menuStyle(ColorScheme scheme);
 
 } // namespace platform::ui

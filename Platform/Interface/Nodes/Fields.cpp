@@ -12,6 +12,7 @@
 #include "Platform/Interface/Stacks.h"
 #include "Platform/Interface/Symbol.h"
 #include "Platform/Interface/Text.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QDateEdit>
 #include <QDateTime>
@@ -46,6 +47,10 @@ protected:
         line->setTextMargins(-2, 0, -2, 0);
         QObject::connect(line.get(), &QLineEdit::textEdited, line.get(),
             [this](const QString& text) { Handler<void(std::string)>(values().edited)(text.toStdString()); });
+        line->setContextMenuPolicy(Qt::CustomContextMenu);
+        QObject::connect(line.get(), &QWidget::customContextMenuRequested, [this, line = line.get()](QPoint point) {
+            popUpMenu(line->createStandardContextMenu(), line->mapToGlobal(point), environment().colorScheme);
+        });
         return line;
     }
     void update(const Recipe*) override
@@ -158,6 +163,8 @@ protected:
             edit.setMaximumDate(dateOf(*values().latest));
         if (edit.date() != dateOf(values().day))
             edit.setDate(dateOf(values().day));
+        if (const ColorScheme scheme = environment().colorScheme; std::exchange(styledFor_, scheme) != scheme)
+            styleCalendar(*edit.calendarWidget(), scheme);
         edit.setAccessibleName(toQt(values().label));
         repaint();
     }
@@ -177,6 +184,8 @@ private:
             return;
         Handler<void(Time)>(values().chosen)(Time{static_cast<double>(date.startOfDay().toSecsSinceEpoch())});
     }
+
+    std::optional<ColorScheme> styledFor_;
 };
 
 struct DateFieldView {

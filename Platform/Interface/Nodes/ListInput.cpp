@@ -193,7 +193,7 @@ SpeechItems ListNode::speech()
         else
             row.label = joinedWords(inside), row.children = std::move(inside);
         row.frame = item.node->frameInScene();
-        row.node = this;
+        row.node = item.node.get();
         if (item.isHeader) {
             row.isHeader = true;
         } else if (!item.known.id.empty() && item.known.isSelectable) {

@@ -1,10 +1,12 @@
 #include "Platform/Interface/Nodes/NativeMenu.h"
 
-#include "Platform/Interface/Nodes/SymbolDrawings.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Threads/MainLoop.h"
 
-#include <QPainter>
+#include <QRegularExpression>
+#include <QTextLayout>
+#include <QToolTip>
 
 namespace platform::ui {
 namespace {
@@ -12,24 +14,6 @@ namespace {
 QString plainTitle(const std::string& title)
 {
     return toQt(title).replace(QLatin1Char('&'), QLatin1String("&&")).replace(QLatin1Char('\t'), QLatin1Char(' '));
-}
-
-QIcon symbolIcon(const std::string& name, const QColor& color)
-{
-    constexpr int side = 16;
-    QIcon icon;
-    for (const int scale : {1, 2}) {
-        QPixmap pixmap(side * scale, side * scale);
-        pixmap.fill(Qt::transparent);
-        QPainter painter(&pixmap);
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.scale(side * scale / 24.0, side * scale / 24.0);
-        painter.fillPath(symbolOutline(name, Weight::regular).path, color);
-        painter.end();
-        pixmap.setDevicePixelRatio(scale);
-        icon.addPixmap(pixmap);
-    }
-    return icon;
 }
 
 QKeySequence sequenceOf(const KeyPress& press)
@@ -76,6 +60,24 @@ void addItem(QMenu& menu, const MenuItem& item)
         action, &QAction::triggered, action, [run = item.action] { MainLoop::shared().post([run] { run(); }); });
 }
 
+/// Breaks a paragraph into lines. Left to itself, the toolkit breaks even a short one after two words.
+QStringList tooltipLines(const QString& paragraph)
+{
+    constexpr double widest = 400;
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    QTextLayout layout(paragraph, QToolTip::font());
+    layout.setTextOption(wrapping);
+    QStringList lines;
+    layout.beginLayout();
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(widest);
+        lines.append(paragraph.mid(line.textStart(), line.textLength()));
+    }
+    layout.endLayout();
+    return lines;
+}
+
 } // namespace
 
 QMenu* makeNativeMenu(const MenuItems& items, QWidget* parent)
@@ -89,7 +91,13 @@ QMenu* makeNativeMenu(const MenuItems& items, QWidget* parent)
 
 QString plainTooltip(const std::string& text)
 {
-    return QLatin1String("<qt style='white-space:pre-wrap'>") + toQt(text).toHtmlEscaped() + QLatin1String("</qt>");
+    // A tooltip that ends in a shortcut names the Mac's Command key.
+    static const QRegularExpression commandKey(QStringLiteral("\\(\u2318(.)\\)$"));
+    QStringList lines;
+    for (const QString& paragraph : toQt(text).replace(commandKey, QStringLiteral("(Ctrl+\\1)")).split(QLatin1Char('\n')))
+        lines += tooltipLines(paragraph);
+    return QLatin1String("<qt style='white-space:pre'>") + lines.join(QLatin1Char('\n')).toHtmlEscaped() +
+           QLatin1String("</qt>");
 }
 
 } // namespace platform::ui

@@ -1,6 +1,6 @@
 #include "Platform/Interface/Nodes/NativeNode.h"
 
-#include "Platform/Interface/Nodes/DesktopSettings.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"

@@ -144,7 +144,8 @@ void Scene::paint(QPainter& painter, Rect exposed)
     Painting painting{painter, exposed, environment_->scale};
     root_->paint(painting, {});
     for (PresentationNode* card : presented_) {
-        fillRect(painting, exposed, Color::black.opacity(0.14).in(environment_->colorScheme));
+        constexpr Color dimming{{0, 0, 0, 0.14}, {0, 0, 0, 0.4}};
+        fillRect(painting, exposed, dimming.in(environment_->colorScheme));
         card->paint(painting, card->frame().origin());
     }
 }

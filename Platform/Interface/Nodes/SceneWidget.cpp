@@ -3,7 +3,7 @@
 #include "Platform/Interface/Desktop/MainMenu.h"
 #include "Platform/Interface/Desktop/Opening.h"
 #include "Platform/Interface/Nodes/Accessible.h"
-#include "Platform/Interface/Nodes/DesktopSettings.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/MenuShortcuts.h"
 #include "Platform/Interface/Nodes/NativeMenu.h"
 #include "Platform/Interface/Nodes/Painting.h"
@@ -101,11 +101,8 @@ void SceneWidget::openURL(const std::string& url) { ui::openURL(url); }
 
 void SceneWidget::showMenu(const MenuItems& items, Rect area)
 {
-    QMenu* const menu = makeNativeMenu(items, this);
-    menu->setStyleSheet(menuStyle(scene_.environment().colorScheme));
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->popup(
-        mapToGlobal(QPoint(static_cast<int>(area.x), static_cast<int>(area.maxY() + (area.isEmpty() ? 0 : 3)))));
+    const QPoint corner(static_cast<int>(area.x), static_cast<int>(area.maxY() + (area.isEmpty() ? 0 : 3)));
+    popUpMenu(makeNativeMenu(items, this), mapToGlobal(corner), scene_.environment().colorScheme);
 }
 
 void SceneWidget::setTitle(const std::string& title)
@@ -118,6 +115,7 @@ void SceneWidget::focusMoved()
 {
     if (!hasFocus() && scene_.focus() && isActiveWindow() && !QWidget::focusWidget())
         setFocus();
+    refreshSoon(); // tells screen readers
 }
 
 bool SceneWidget::event(QEvent* event)
@@ -133,16 +131,23 @@ bool SceneWidget::event(QEvent* event)
     }
     if (event->type() == QEvent::Show)
         tickTimer_.start(0); // nothing moved while the window was hidden
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        refreshSoon(); // tells screen readers which element has the focus
     if (event->type() == QEvent::ScreenChangeInternal)
         useEnvironment(shared_);
     return QWidget::event(event);
+}
+
+void SceneWidget::paintBackground(QPainter& painter, const QRect& exposed)
+{
+    painter.fillRect(exposed, platform::ui::toQt(Color::windowBackground.in(scene_.environment().colorScheme)));
 }
 
 void SceneWidget::paintEvent(QPaintEvent* event)
 {
     QPainter painter(this);
     const QRect exposed = event->rect();
-    painter.fillRect(exposed, platform::ui::toQt(Color::windowBackground.in(scene_.environment().colorScheme)));
+    paintBackground(painter, exposed);
     scene_.paint(painter, {static_cast<double>(exposed.x()), static_cast<double>(exposed.y()),
                               static_cast<double>(exposed.width()), static_cast<double>(exposed.height())});
 }

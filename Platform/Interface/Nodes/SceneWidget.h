@@ -38,6 +38,7 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    virtual void paintBackground(QPainter& painter, const QRect& exposed);
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;

@@ -4,6 +4,7 @@
 #include "Platform/Interface/Nodes/Presentation.h"
 #include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Panes.h"
+#include "Platform/Interface/Nodes/Card.h"
 
 namespace platform::ui {
 namespace {
@@ -91,14 +92,8 @@ void PresentationNode::drawChildren(Painting& painting, Point origin)
     QPainter& painter = painting.painter;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
-    constexpr int shadow = 14;
-    for (int reach = shadow; reach > 0; reach -= 2)
-        painter.fillPath(toQt(Path().addRoundedRect(card.inset(-reach).moved({0, 3}), 10 + reach)),
-            toQt(Color::black.opacity(0.018).in(scheme)));
-    const QPainterPath shape = toQt(Path().addRoundedRect(card, 10));
-    painter.fillPath(shape, toQt(Color::windowBackground.in(scheme)));
-    painter.strokePath(shape, penFor(Color::separator.in(scheme), {}));
-    painter.setClipPath(shape, Qt::IntersectClip);
+    drawCard(painter, toQt(card), scheme, 18);
+    painter.setClipPath(toQt(Path().addRoundedRect(card, cardRadius)), Qt::IntersectClip);
     WrapperNode::drawChildren(painting, origin);
     painter.restore();
 }

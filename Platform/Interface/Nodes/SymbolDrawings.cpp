@@ -57,6 +57,7 @@ constexpr SymbolDrawing drawings[] = {
     {"chevron.down", 18, "S M 5 8.6 L 12 15.4 L 19 8.6"},
     {"chevron.forward", 13, "S M 8.6 5 L 15.4 12 L 8.6 19"},
     {"chevron.right", 13, "S M 8.6 5 L 15.4 12 L 8.6 19"},
+    {"chevron.up", 18, "S M 5 15.4 L 12 8.6 L 19 15.4"},
     {"clock", 22, "S O 12 12 9.5 ; S M 12 6.4 L 12 12.4 L 15.8 14.4"},
     {"clock.arrow.circlepath", 24,
         "S A 12.8 12 8.9 188 316 ; S M 0.9 9.8 L 3.9 13.1 L 7 9.9 ; S M 12.8 7 L 12.8 12.4 L 16.3 14.4"},

@@ -8,6 +8,8 @@
 #include "Platform/Services/WidgetCenter.h"
 #include "Platform/Widgets/HostedWidget.h"
 #include "Platform/Widgets/WidgetFrame.h"
+#include "Platform/Interface/Nodes/Card.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 
 #include <QGuiApplication>
 #include <QPainter>
@@ -38,27 +40,32 @@ struct WidgetOnDesktop {
     }
 };
 
-/// A window without a frame that stays below all others.
+/// A frameless window that belongs to the desktop: below all others, on every workspace, and in no task bar.
 class DesktopWindow final : public SceneWidget {
 public:
     explicit DesktopWindow(const std::shared_ptr<HostedWidget>& widget)
-        : SceneWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint)
+        : SceneWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint | Qt::WindowDoesNotAcceptFocus)
     {
-        setAttribute(Qt::WA_OpaquePaintEvent, false);
-        setAttribute(Qt::WA_TranslucentBackground);
+        setAttribute(Qt::WA_X11NetWmWindowTypeDock); // stays on Show Desktop
         setAttribute(Qt::WA_ShowWithoutActivating);
         const Size size = widgetSize(widget->look().family);
         setFixedSize(static_cast<int>(size.width), static_cast<int>(size.height));
+        if (windowSystem::hasCompositor()) {
+            setAttribute(Qt::WA_OpaquePaintEvent, false);
+            setAttribute(Qt::WA_TranslucentBackground);
+        } else {
+            setMask(roundedRegion(this->size(), WidgetFrame::cornerRadius));
+        }
         joinWindows(*this);
         scene().show(WidgetOnDesktop{widget});
     }
     ~DesktopWindow() override { leaveWindows(*this); }
 
 protected:
-    void paintEvent(QPaintEvent*) override
+    void paintBackground(QPainter& painter, const QRect& exposed) override
     {
-        QPainter painter(this);
-        scene().paint(painter, {0, 0, static_cast<double>(width()), static_cast<double>(height())});
+        if (!testAttribute(Qt::WA_TranslucentBackground))
+            SceneWidget::paintBackground(painter, exposed);
     }
 };
 
@@ -116,6 +123,7 @@ int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
     for (const auto& widget : widgets) {
         windows.push_back(std::make_unique<DesktopWindow>(widget));
         windows.back()->move(rows.placeFor(windows.back()->size()));
+        windowSystem::makePartOfDesktop(*windows.back());
         windows.back()->show();
     }
 

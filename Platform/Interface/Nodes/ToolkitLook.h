@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Interface/Color.h"
+
+#include <QIcon>
+#include <QPalette>
+
+#include <string>
+
+class QCalendarWidget;
+class QFileDialog;
+class QMenu;
+
+/// Gives the toolkit's own fields, menus and dialogs the colours and shapes of the views.
+namespace platform::ui {
+
+QPalette paletteFor(ColorScheme scheme);
+
+/// One of the layer's symbols as an icon of 16 points.
+QIcon symbolIcon(const std::string& name, const QColor& color);
+
+/// Styles a menu and its submenus and opens it with its visible top left corner at `corner`, in screen coordinates. The
+/// menu deletes itself when it closes.
+void popUpMenu(QMenu* menu, QPoint corner, ColorScheme scheme);
+
+void styleFileDialog(QFileDialog& dialog, ColorScheme scheme);
+void styleCalendar(QCalendarWidget& calendar, ColorScheme scheme);
+
+} // namespace platform::ui

@@ -1,0 +1,24 @@
+#pragma once
+
+class QWidget;
+
+/// What the toolkit has no words for, asked of X11 and its window manager directly (EWMH). On other window systems the
+/// requests do nothing.
+namespace platform::ui::windowSystem {
+
+/// Whether translucent windows are blended with what lies behind them. Otherwise their clear parts are black.
+bool hasCompositor();
+
+/// Whether the pointer's position is known while it is over other programs' windows. Wayland doesn't tell, not even
+/// through Xwayland.
+bool knowsPointerPosition();
+
+/// Keeps a window out of task bars and pagers and puts it on all workspaces. Call it each time before the window is
+/// shown: the window manager forgets it when the window is hidden.
+void makePartOfDesktop(QWidget& window);
+
+/// Gives a shown window the keyboard focus because the user asked for it elsewhere, in the tray or on a widget. Focus
+/// stealing prevention would refuse the toolkit's own request, as the program has seen no recent input.
+void activateForUser(QWidget& window);
+
+} // namespace platform::ui::windowSystem
