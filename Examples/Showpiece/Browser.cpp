@@ -1,4 +1,5 @@
 #include "Examples/Showpiece/Samples.h"
+#include "Platform/Interface/Desktop/MainMenu.h"
 #include "Platform/Interface/Views.h"
 
 #include <algorithm>
@@ -55,6 +56,7 @@ struct Model {
     platform::Observed<std::string> folder{std::string("~/Documents/Flat")};
     platform::Observed<std::string> name;
     platform::Observed<std::size_t> when{0};
+    platform::Observed<platform::Time> day{platform::Time{1790000000}};
     const std::vector<Backup> backups = invent();
 
     const Change* selected() const
@@ -171,6 +173,7 @@ struct FindSheet {
                                GridRow(
                                    {Text("Last had it:"), Picker("Last had it:", {"Recently", "Yesterday", "Last week"},
                                                               {model, &Model::when})}),
+                               GridRow({Text("Day:"), DateField("Day:", {model, &Model::day})}),
                            }),
                        HStack({Spacer(), Button("Cancel", dismiss) | cancelAction(),
                            Button("Find", dismiss) | defaultAction()}),
@@ -212,7 +215,8 @@ struct Browser {
                        {
                            WindowBar({.title = "All Changes",
                                .subtitle = "5 backups",
-                               .trailing = {Button("Find in Backups…", [this] { model->showsSheet = true; }),
+                               .trailing = {MainMenuButton{},
+                                   Button("Find in Backups…", [this] { model->showsSheet = true; }),
                                    SearchField("Search", {model, &Model::query}, "Find a file, even if it’s gone") |
                                        frame({.width = 230})}}),
                            list | inspector({model, &Model::showsInspector}, {220, 250, 500},

@@ -1,5 +1,9 @@
 #include "Examples/Showpiece/Samples.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Interface/Desktop/AboutPanel.h"
 #include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/Dialogs.h"
+#include "Platform/Interface/Desktop/MainMenu.h"
 #include "Platform/Interface/Desktop/StatusItem.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Shown.h"
@@ -45,6 +49,41 @@ int drawPictures(const std::string& folder)
     return 0;
 }
 
+/// The layer's dialogs, as commands of the main menu. Their answers go to the standard output.
+MenuItems dialogCommands(Window& window)
+{
+    const auto print = [](const std::optional<std::string>& answer) {
+        std::puts(answer.value_or("cancelled").c_str());
+        std::fflush(stdout);
+    };
+    const auto about = [] { showStandardAboutPanel(Text(linked("quillmere.example", "https://quillmere.example"))); };
+    const auto alert = [print, &window] {
+        const Alert question{.title = "A restore is still running",
+            .text = "Quitting stops it and removes what it has copied so far.",
+            .buttons = {"Keep Restoring", "Quit"},
+            .cancelButton = 0};
+        print(question.buttons.at(static_cast<std::size_t>(runAlert(question, &window))));
+    };
+    const auto folder = [print, &window] {
+        showFolderDialog({.message = "Choose a folder to pin.", .prompt = "Pin", .folder = platform::folders::home()},
+            &window, print);
+    };
+    const auto save = [print, &window] {
+        showSaveDialog({.title = "Restore",
+                           .message = "Choose where the copy goes.",
+                           .prompt = "Restore",
+                           .folder = platform::folders::home(),
+                           .name = "Report.txt"},
+            &window, print);
+    };
+    return {
+        {.title = "About Quillmere", .action = about, .shortcut = {{{"1"}, true}}},
+        {.title = "Alert…", .action = alert, .shortcut = {{{"2"}, true}}},
+        {.title = "Choose a Folder…", .action = folder, .shortcut = {{{"3"}, true}}},
+        {.title = "Save…", .action = save, .shortcut = {{{"4"}, true}}},
+    };
+}
+
 } // namespace
 
 /// showpiece                      opens a window to try
@@ -57,6 +96,8 @@ int main(int count, char** arguments)
     Window window(showpiece::browser(),
         {.title = "Quillmere", .size = {1000, 640}, .leastSize = {788, 420}, .rememberedAs = "Showpiece"});
     window.setEvents({.closed = [&] { application.quit(); }});
+    application.setEvents({.willQuit = [] { std::puts("will quit"); }});
+    setMainMenu([&window] { return dialogCommands(window); });
     StatusItem item({.draw =
                             [](Drawing& drawing, Size size) {
                                 drawing.symbol("checkmark.shield", {14, Weight::medium}, Color::primary,

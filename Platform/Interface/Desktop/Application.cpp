@@ -8,13 +8,13 @@
 #include "Platform/Interface/Nodes/DesktopSettings.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Observed.h"
 #include "Platform/Language/Locale.h"
 #include "Platform/Language/Settings.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Services/LoginItem.h"
 #include "Platform/Threads/MainLoop.h"
-#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QApplication>
 #include <QFile>

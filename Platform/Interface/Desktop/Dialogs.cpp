@@ -1,18 +1,18 @@
 #include "Platform/Interface/Desktop/Dialogs.h"
 
 #include "Platform/Interface/Desktop/AlertWindow.h"
+#include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
-#include "Platform/Threads/MainLoop.h"
-#include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Nodes/ToolkitLook.h"
+#include "Platform/Threads/MainLoop.h"
 
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QDialogButtonBox>
-#include <QHBoxLayout>
 
 namespace platform::ui {
 namespace {
@@ -21,38 +21,57 @@ DialogStandIn standIn;
 
 QWidget* widgetOf(Window* window) { return window ? window->widget() : nullptr; }
 
-/// Gives a dialog the look of the views, and a last row with `message` and the buttons.
-void finishLayout(QFileDialog& dialog, const std::string& message)
-{
-    styleFileDialog(dialog, Application::shared().environment().colorScheme);
-    auto* const layout = qobject_cast<QGridLayout*>(dialog.layout());
-    auto* const buttons = dialog.findChild<QDialogButtonBox*>();
-    if (!layout || !buttons)
-        return;
-    auto* const label = new QLabel(toQt(message), &dialog);
-    label->setTextFormat(Qt::PlainText);
-    label->setWordWrap(true);
-    layout->removeWidget(buttons);
-    auto* const row = new QHBoxLayout;
-    row->setContentsMargins(0, 8, 0, 0);
-    row->addWidget(label, 1);
-    row->addWidget(buttons);
-    layout->addLayout(row, layout->rowCount(), 0, 1, -1);
-}
+/// The toolkit's file dialog in the look of the views. The desktop's own can't validate a choice while it stays open.
+class FilePanel : public QFileDialog {
+protected:
+    FilePanel(Window* window, const std::string& folder, const std::string& prompt, const std::string& message)
+        : QFileDialog(widgetOf(window))
+    {
+        setOption(DontUseNativeDialog);
+        setDirectory(QFile::decodeName(folder.c_str()));
+        if (!prompt.empty())
+            setLabelText(Accept, toQt(prompt));
+        simplifyFileDialog(*this);
+        addLastRow(message);
+        colorFileDialog(*this, Application::shared().environment().colorScheme);
+    }
+
+    bool event(QEvent* event) override
+    {
+        if (event->type() == QEvent::ApplicationPaletteChange)
+            colorFileDialog(*this, Application::shared().environment().colorScheme);
+        return QFileDialog::event(event);
+    }
+
+private:
+    /// The message, with the buttons beside it.
+    void addLastRow(const std::string& message)
+    {
+        auto* const grid = qobject_cast<QGridLayout*>(layout());
+        auto* const buttons = findChild<QDialogButtonBox*>();
+        if (!grid || !buttons)
+            return;
+        auto* const label = new QLabel(toQt(message), this);
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+        grid->removeWidget(buttons);
+        auto* const row = new QHBoxLayout;
+        row->setContentsMargins(0, 8, 0, 0);
+        row->addWidget(label, 1);
+        row->addWidget(buttons);
+        grid->addLayout(row, grid->rowCount(), 0, 1, -1);
+    }
+};
 
 /// Closes only with a folder that isn't refused.
-class FolderPanel final : public QFileDialog {
+class FolderPanel final : public FilePanel {
 public:
-    FolderPanel(const FolderDialog& request, Window* window) : QFileDialog(widgetOf(window)), request_(request)
+    FolderPanel(const FolderDialog& request, Window* window)
+        : FilePanel(window, request.folder, request.prompt, request.message), request_(request)
     {
         setFileMode(Directory);
         setOption(ShowDirsOnly);
         setOption(ReadOnly); // no new folders
-        setOption(DontUseNativeDialog);
-        setDirectory(QFile::decodeName(request.folder.c_str()));
-        if (!request.prompt.empty())
-            setLabelText(Accept, toQt(request.prompt));
-        finishLayout(*this, request.message);
     }
 
     std::optional<std::string> answer() const
@@ -80,24 +99,20 @@ private:
 };
 
 /// Asks for the path of a new file; the caller deals with an existing one.
-class SavePanel final : public QFileDialog {
+class SavePanel final : public FilePanel {
 public:
     SavePanel(const SaveDialog& request, Window* window)
-        : QFileDialog(widgetOf(window)), proposedName_(QFile::decodeName(request.name.c_str()))
+        : FilePanel(window, request.folder, request.prompt, request.message),
+          proposedName_(QFile::decodeName(request.name.c_str())),
+          name_(findChild<QLineEdit*>(QStringLiteral("fileNameEdit")))
     {
         setAcceptMode(AcceptSave);
         setFileMode(AnyFile);
         setOption(DontConfirmOverwrite);
-        setOption(DontUseNativeDialog);
         setWindowTitle(toQt(request.title));
-        setDirectory(QFile::decodeName(request.folder.c_str()));
         selectFile(proposedName_);
-        if (!request.prompt.empty())
-            setLabelText(Accept, toQt(request.prompt));
         if (!request.nameLabel.empty())
             setLabelText(FileName, toQt(request.nameLabel));
-        finishLayout(*this, request.message);
-        name_ = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
     }
 
     std::optional<std::string> answer() const
@@ -115,6 +130,7 @@ protected:
             const bool wasTyped = name_->isModified() && isTypedFolder(typed, chosen);
             setDirectory(chosen.absoluteFilePath());
             name_->setText(wasTyped ? proposedName_ : typed);
+            name_->setFocus();
             return;
         }
         if (!isFileName(QFile::encodeName(chosen.fileName()).toStdString()) || !chosen.dir().exists())
@@ -130,7 +146,7 @@ private:
     }
 
     QString proposedName_;
-    QLineEdit* name_ = nullptr;
+    QLineEdit* name_;
     std::string path_;
 };
 

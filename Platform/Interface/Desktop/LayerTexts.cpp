@@ -30,6 +30,8 @@ LayerLanguage& layerLanguage()
 void setLayerLocale(const std::string& identifier)
 {
     LayerLanguage& language = layerLanguage();
+    if (language.locale == Locale(identifier))
+        return;
     language.locale = Locale(identifier);
     const std::string code = language.locale.language();
     language.bundle =

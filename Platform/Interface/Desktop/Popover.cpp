@@ -19,8 +19,8 @@ QPoint popoverPosition(QSize size, std::optional<QRect> anchor, QRect workArea, 
     const bool hasBottomPanel = screen.bottom() - workArea.bottom() > workArea.top() - screen.top();
     const QRect icon = anchor.value_or(QRect(hasBottomPanel ? workArea.bottomRight() : workArea.topRight(), QSize()));
     const bool opensBelow = icon.top() < workArea.center().y();
-    const QPoint wanted(icon.center().x() - size.width() / 2,
-        opensBelow ? icon.bottom() + 1 + gap : icon.top() - gap - size.height());
+    const QPoint wanted(
+        icon.center().x() - size.width() / 2, opensBelow ? icon.bottom() + 1 + gap : icon.top() - gap - size.height());
     // A popover that is larger than the work area keeps its top left corner on the screen.
     const QRect room = workArea.adjusted(gap, gap, -gap, -gap);
     return {std::max(room.left(), std::min(wanted.x(), room.right() + 1 - size.width())),

@@ -15,8 +15,8 @@ namespace platform::ui {
 /// `screen`.
 QPoint popoverPosition(QSize size, std::optional<QRect> anchor, QRect workArea, QRect screen);
 
-/// The status item's window. It is a frameless tool window that hides when it loses the focus, not a `Qt::Popup`: popups
-/// are missing from the accessibility tree, and under Xwayland they don't see clicks on other programs.
+/// The status item's window. It is a frameless tool window that hides when it loses the focus, not a `Qt::Popup`:
+/// popups are missing from the accessibility tree, and under Xwayland they don't see clicks on other programs.
 class Popover final : public SceneWidget {
 public:
     /// `changed` is called when the popover has opened or closed.

@@ -109,7 +109,8 @@ public:
             connection.send(value.isValid()
                                 ? call.createReply(QVariant::fromValue(QDBusVariant(value)))
                                 : call.createErrorReply(QDBusError::UnknownProperty, arguments.value(1).toString()));
-        } else if (std::find(std::begin(clickMethods), std::end(clickMethods), call.member()) != std::end(clickMethods)) {
+        } else if (std::find(std::begin(clickMethods), std::end(clickMethods), call.member()) !=
+                   std::end(clickMethods)) {
             connection.send(call.createReply());
             events_.clicked({arguments.value(0).toInt(), arguments.value(1).toInt()});
         } else {

@@ -24,7 +24,6 @@ TrayStandIn::TrayStandIn(Handler<> clicked)
           nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
       clicked_(std::move(clicked))
 {
-    setAttribute(Qt::WA_X11NetWmWindowTypeDock); // stays on Show Desktop
     setAttribute(Qt::WA_ShowWithoutActivating);
     setAttribute(Qt::WA_AlwaysShowToolTips);
     setFixedSize(standInSide + 2 * card_.margin(), standInSide + 2 * card_.margin());
@@ -44,7 +43,7 @@ void TrayStandIn::showIcon(Element picture, const std::string& label)
     scene().show(Button(std::move(picture) | frame(standInSide, standInSide), press) | plainButtons() |
                  speech({.label = label}) | tooltip(label) | padding(card_.margin()));
     if (!isVisible())
-        windowSystem::makePartOfDesktop(*this);
+        windowSystem::makeDock(*this);
     show();
 }
 

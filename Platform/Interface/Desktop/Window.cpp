@@ -6,8 +6,8 @@
 #include "Platform/Interface/Desktop/WindowList.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
-#include "Platform/Language/Defaults.h"
 #include "Platform/Interface/Nodes/WindowSystem.h"
+#include "Platform/Language/Defaults.h"
 
 #include <QApplication>
 #include <QCloseEvent>

@@ -60,8 +60,8 @@ void AccessibleChildren::update(SpeechItems items, AccessibleEvents& events)
     for (SpeechItem& item : items) {
         if (QAccessibleInterface* const field = QAccessible::queryAccessibleInterface(item.field)) {
             ids.push_back(QAccessible::uniqueId(field));
-        } else if (const auto kept = former.lower_bound(item.node); kept != former.end() && kept->first == item.node &&
-                                                                    kept->second->role() == roleOf(item)) {
+        } else if (const auto kept = former.lower_bound(item.node);
+                   kept != former.end() && kept->first == item.node && kept->second->role() == roleOf(item)) {
             ids.push_back(QAccessible::uniqueId(kept->second));
             kept->second->update(std::move(item), events);
             former.erase(kept);
@@ -115,7 +115,8 @@ void AccessibleChildren::collect(std::vector<AccessibleElement*>& elements) cons
     }
 }
 
-AccessibleElement::AccessibleElement(QAccessibleInterface& parent, QWidget& window) : parent_(parent), window_(window) {}
+AccessibleElement::AccessibleElement(QAccessibleInterface& parent, QWidget& window) : parent_(parent), window_(window)
+{}
 
 void AccessibleElement::update(SpeechItem item, AccessibleEvents& events)
 {
@@ -124,7 +125,9 @@ void AccessibleElement::update(SpeechItem item, AccessibleEvents& events)
     const QAccessible::State formerState = state();
     const SpeechItem former = std::exchange(item_, std::move(item));
 
-    const auto report = [&](QAccessible::Event type) { events.push_back(std::make_unique<QAccessibleEvent>(this, type)); };
+    const auto report = [&](QAccessible::Event type) {
+        events.push_back(std::make_unique<QAccessibleEvent>(this, type));
+    };
     if (former.label != item_.label)
         report(QAccessible::NameChanged);
     if (formerDescription != text(QAccessible::Description))

@@ -6,8 +6,8 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QDBusVariant>
-#include <QTimer>
 #include <QPalette>
+#include <QTimer>
 
 namespace platform::ui {
 namespace {
@@ -91,7 +91,8 @@ void DesktopSettings::follow(std::function<void(const Values&)> changed)
         for (const Setting& setting : settings())
             impl_->ask(setting);
     });
-    QDBusConnection::sessionBus().connect(service, path, interface, QStringLiteral("SettingChanged"), timer, SLOT(start()));
+    QDBusConnection::sessionBus().connect(
+        service, path, interface, QStringLiteral("SettingChanged"), timer, SLOT(start()));
 }
 
 } // namespace platform::ui

@@ -7,12 +7,12 @@
 #include "Platform/Interface/Menus.h"
 #include "Platform/Interface/Nodes/NativeNode.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Sizing.h"
 #include "Platform/Interface/Speech.h"
 #include "Platform/Interface/Stacks.h"
 #include "Platform/Interface/Symbol.h"
 #include "Platform/Interface/Text.h"
-#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QDateEdit>
 #include <QDateTime>
@@ -145,6 +145,9 @@ protected:
         auto edit = std::make_unique<QDateEdit>();
         edit->setCalendarPopup(true);
         edit->setFrame(false);
+        // The view draws the arrow.
+        edit->setStyleSheet(QStringLiteral("QDateEdit { background: transparent; border: none; }"
+                                           "QDateEdit::drop-down { border: none; width: 14px; }"));
         edit->setDisplayFormat(dateFormat(edit->locale()));
         QObject::connect(edit.get(), &QDateEdit::dateChanged, edit.get(), [this](QDate date) { choose(date); });
         return edit;
@@ -198,7 +201,8 @@ struct DateFieldView {
         auto focused = state(false);
         const Element date = makeElement<DateNode>({label, day.get(), latest,
             [day = day](Time chosen) { day.set(chosen); }, [=](bool hasFocus) { focused = hasFocus; }});
-        return framed(date, focused);
+        const Element arrow = Symbol("chevron.down") | font(9, Weight::semibold) | foreground(Color::secondary);
+        return framed(date | background(arrow | unspoken(), Alignment::trailing), focused);
     }
 };
 

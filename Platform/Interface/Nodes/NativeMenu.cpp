@@ -1,7 +1,7 @@
 #include "Platform/Interface/Nodes/NativeMenu.h"
 
-#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Threads/MainLoop.h"
 
 #include <QRegularExpression>
@@ -94,7 +94,8 @@ QString plainTooltip(const std::string& text)
     // A tooltip that ends in a shortcut names the Mac's Command key.
     static const QRegularExpression commandKey(QStringLiteral("\\(\u2318(.)\\)$"));
     QStringList lines;
-    for (const QString& paragraph : toQt(text).replace(commandKey, QStringLiteral("(Ctrl+\\1)")).split(QLatin1Char('\n')))
+    for (const QString& paragraph :
+        toQt(text).replace(commandKey, QStringLiteral("(Ctrl+\\1)")).split(QLatin1Char('\n')))
         lines += tooltipLines(paragraph);
     return QLatin1String("<qt style='white-space:pre'>") + lines.join(QLatin1Char('\n')).toHtmlEscaped() +
            QLatin1String("</qt>");

@@ -1,9 +1,9 @@
 #include "Platform/Interface/Nodes/NativeNode.h"
 
-#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QFocusEvent>
 #include <QFontMetricsF>

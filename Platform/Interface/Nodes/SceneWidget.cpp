@@ -3,11 +3,11 @@
 #include "Platform/Interface/Desktop/MainMenu.h"
 #include "Platform/Interface/Desktop/Opening.h"
 #include "Platform/Interface/Nodes/Accessible.h"
-#include "Platform/Interface/Nodes/ToolkitLook.h"
 #include "Platform/Interface/Nodes/MenuShortcuts.h"
 #include "Platform/Interface/Nodes/NativeMenu.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/ToolkitLook.h"
 
 #include <QDropEvent>
 #include <QFile>

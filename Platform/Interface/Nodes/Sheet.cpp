@@ -1,10 +1,10 @@
 #include "Platform/Interface/Appearance.h"
+#include "Platform/Interface/Nodes/Card.h"
 #include "Platform/Interface/Nodes/Node.h"
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/Presentation.h"
 #include "Platform/Interface/Nodes/Scene.h"
 #include "Platform/Interface/Panes.h"
-#include "Platform/Interface/Nodes/Card.h"
 
 namespace platform::ui {
 namespace {

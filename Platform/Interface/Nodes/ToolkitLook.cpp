@@ -41,6 +41,8 @@ constexpr const char* menuStyleSheet = R"(
     QMenu::icon, QMenu::indicator { left: 6px; width: 14px; height: 14px; })";
 
 constexpr const char* fileDialogStyleSheet = R"(
+    QDialogButtonBox { button-layout: 1; } /* the default button last, as in alerts and sheets */
+    QLabel, QLineEdit, QComboBox, QAbstractItemView { color: $primary; }
     QPushButton { background: $button; color: $primary; border: 1px solid $edge; border-radius: 6px;
         padding: 3px 12px; min-width: 56px; outline: none; }
     QPushButton:default { background: $accent; color: white; border-color: $accent; }
@@ -52,7 +54,7 @@ constexpr const char* fileDialogStyleSheet = R"(
     QLineEdit:focus, QComboBox:focus { border-color: $accent; }
     QComboBox::drop-down { border: none; }
     QTreeView, QListView { background: $field; border: 1px solid $separator; border-radius: 6px; outline: none; }
-    QSidebar { background: $sidebar; }
+    QSidebar { background: $sidebar; min-width: 130px; }
     QTreeView::item, QListView::item { min-height: 24px; }
     QTreeView::item:selected, QListView::item:selected { background: $selection; color: white; }
     QHeaderView { background: transparent; }
@@ -111,7 +113,7 @@ private:
     static constexpr QColor gray{140, 140, 146}; // reads in light and in dark
     const QIcon file_ = symbolIcon("doc", gray);
     const QIcon drive_ = symbolIcon("externaldrive", gray);
-    const QIcon folder_ = symbolIcon("folder.fill", toQt(Color::accent.dark));
+    const QIcon folder_ = symbolIcon("folder.fill", QColor(92, 170, 250)); // also reads on the selection
 };
 
 void setButtonSymbol(QWidget& parent, const char* button, const char* symbol, ColorScheme scheme)
@@ -169,19 +171,23 @@ void popUpMenu(QMenu* menu, QPoint corner, ColorScheme scheme)
     menu->popup(corner - QPoint(margin, margin));
 }
 
-void styleFileDialog(QFileDialog& dialog, ColorScheme scheme)
+void colorFileDialog(QFileDialog& dialog, ColorScheme scheme)
 {
-    static auto* const icons = new SymbolIconProvider; // the dialogs' worker threads use it, so it is never destroyed
-    dialog.setIconProvider(icons);
-    dialog.setViewMode(QFileDialog::Detail);
     dialog.setStyleSheet(withColors(fileDialogStyleSheet, scheme));
-    dialog.setSizeGripEnabled(false);
-    dialog.layout()->setContentsMargins(16, 16, 16, 16);
-    dialog.resize(720, 460);
     setButtonSymbol(dialog, "backButton", "chevron.backward", scheme);
     setButtonSymbol(dialog, "forwardButton", "chevron.forward", scheme);
     setButtonSymbol(dialog, "toParentButton", "chevron.up", scheme);
     setButtonSymbol(dialog, "newFolderButton", "plus", scheme);
+}
+
+void simplifyFileDialog(QFileDialog& dialog)
+{
+    static auto* const icons = new SymbolIconProvider; // the dialogs' worker threads use it, so it is never destroyed
+    dialog.setIconProvider(icons);
+    dialog.setViewMode(QFileDialog::Detail);
+    dialog.setSizeGripEnabled(false);
+    dialog.layout()->setContentsMargins(16, 16, 16, 16);
+    dialog.resize(720, 460);
     for (const char* unused : {"listModeButton", "detailModeButton", "fileTypeLabel", "fileTypeCombo"})
         if (auto* const widget = dialog.findChild<QWidget*>(QLatin1String(unused)))
             widget->hide();
@@ -194,6 +200,7 @@ void styleFileDialog(QFileDialog& dialog, ColorScheme scheme)
         constexpr int typeColumn = 2;
         files->hideColumn(typeColumn);
         files->header()->setStretchLastSection(false);
+        files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
         files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     }
 }
@@ -201,6 +208,7 @@ void styleFileDialog(QFileDialog& dialog, ColorScheme scheme)
 void styleCalendar(QCalendarWidget& calendar, ColorScheme scheme)
 {
     calendar.setStyleSheet(withColors(calendarStyleSheet, scheme));
+    calendar.setMinimumSize(300, 224);
     setButtonSymbol(calendar, "qt_calendar_prevmonth", "chevron.backward", scheme);
     setButtonSymbol(calendar, "qt_calendar_nextmonth", "chevron.forward", scheme);
     QTextCharFormat weekdayNames;

@@ -23,7 +23,10 @@ QIcon symbolIcon(const std::string& name, const QColor& color);
 /// menu deletes itself when it closes.
 void popUpMenu(QMenu* menu, QPoint corner, ColorScheme scheme);
 
-void styleFileDialog(QFileDialog& dialog, ColorScheme scheme);
+/// Once for each dialog: hides the controls that aren't needed, and shows files with the layer's symbols.
+void simplifyFileDialog(QFileDialog& dialog);
+/// Both again whenever the colour scheme changes.
+void colorFileDialog(QFileDialog& dialog, ColorScheme scheme);
 void styleCalendar(QCalendarWidget& calendar, ColorScheme scheme);
 
 } // namespace platform::ui

@@ -61,6 +61,17 @@ void makePartOfDesktop(QWidget& window)
         x11, XCB_PROP_MODE_REPLACE, id, atomNamed(x11, "_NET_WM_DESKTOP"), XCB_ATOM_CARDINAL, 32, 1, &allWorkspaces);
 }
 
+void makeDock(QWidget& window)
+{
+    xcb_connection_t* const x11 = x11Connection();
+    if (!x11)
+        return;
+    makePartOfDesktop(window);
+    const xcb_atom_t dock = atomNamed(x11, "_NET_WM_WINDOW_TYPE_DOCK");
+    ::xcb_change_property(x11, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
+        atomNamed(x11, "_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 32, 1, &dock);
+}
+
 void activateForUser(QWidget& window)
 {
     window.raise();

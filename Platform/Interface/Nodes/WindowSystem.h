@@ -17,6 +17,9 @@ bool knowsPointerPosition();
 /// shown: the window manager forgets it when the window is hidden.
 void makePartOfDesktop(QWidget& window);
 
+/// The same for a window that never takes the keyboard focus and stays on Show Desktop, like a panel.
+void makeDock(QWidget& window);
+
 /// Gives a shown window the keyboard focus because the user asked for it elsewhere, in the tray or on a widget. Focus
 /// stealing prevention would refuse the toolkit's own request, as the program has seen no recent input.
 void activateForUser(QWidget& window);

@@ -3,13 +3,13 @@
 #include "Platform/Foundation/Log.h"
 #include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/WindowList.h"
+#include "Platform/Interface/Nodes/Card.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Services/WidgetCenter.h"
 #include "Platform/Widgets/HostedWidget.h"
 #include "Platform/Widgets/WidgetFrame.h"
-#include "Platform/Interface/Nodes/Card.h"
-#include "Platform/Interface/Nodes/WindowSystem.h"
 
 #include <QGuiApplication>
 #include <QPainter>
@@ -44,9 +44,9 @@ struct WidgetOnDesktop {
 class DesktopWindow final : public SceneWidget {
 public:
     explicit DesktopWindow(const std::shared_ptr<HostedWidget>& widget)
-        : SceneWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint | Qt::WindowDoesNotAcceptFocus)
+        : SceneWidget(
+              nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint | Qt::WindowDoesNotAcceptFocus)
     {
-        setAttribute(Qt::WA_X11NetWmWindowTypeDock); // stays on Show Desktop
         setAttribute(Qt::WA_ShowWithoutActivating);
         const Size size = widgetSize(widget->look().family);
         setFixedSize(static_cast<int>(size.width), static_cast<int>(size.height));
@@ -62,6 +62,15 @@ public:
     ~DesktopWindow() override { leaveWindows(*this); }
 
 protected:
+    /// Some window managers keep a dock among the ordinary windows even if it asks to stay below, and raise it when it
+    /// appears or is clicked.
+    bool event(QEvent* event) override
+    {
+        if (event->type() == QEvent::Show || event->type() == QEvent::MouseButtonRelease)
+            QMetaObject::invokeMethod(this, &QWidget::lower, Qt::QueuedConnection);
+        return SceneWidget::event(event);
+    }
+
     void paintBackground(QPainter& painter, const QRect& exposed) override
     {
         if (!testAttribute(Qt::WA_TranslucentBackground))
@@ -123,7 +132,7 @@ int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
     for (const auto& widget : widgets) {
         windows.push_back(std::make_unique<DesktopWindow>(widget));
         windows.back()->move(rows.placeFor(windows.back()->size()));
-        windowSystem::makePartOfDesktop(*windows.back());
+        windowSystem::makeDock(*windows.back());
         windows.back()->show();
     }
 

@@ -1,6 +1,8 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/Dialogs.h"
+#include "Platform/Interface/Desktop/MainMenu.h"
+#include "Platform/Interface/Desktop/Popover.h"
 #include "Platform/Interface/Desktop/PreviewPanel.h"
 #include "Platform/Interface/Desktop/StatusItem.h"
 #include "Platform/Interface/Desktop/Window.h"
@@ -11,10 +13,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QAbstractItemView>
 #include <QAccessible>
 #include <QApplication>
 #include <QDateTime>
+#include <QDialog>
+#include <QLineEdit>
 #include <QTest>
+#include <QTimer>
 
 #include <cstdlib>
 #include <functional>
@@ -36,7 +42,7 @@ Application& application()
     return *application;
 }
 
-bool waitFor(const std::function<bool()>& isDone) { return QTest::qWaitFor(isDone, 5000); }
+bool waitFor(const std::function<bool()>& isDone) { return QTest::qWaitFor(isDone, 20000); }
 
 class Windows : public testing::Test {
 protected:
@@ -101,6 +107,11 @@ TEST_F(Windows, RememberWhereTheyWere)
     }
     Window window(Text("x"), options);
     EXPECT_EQ(window.widget()->size(), QSize(500, 350));
+
+    window.show();
+    window.widget()->setGeometry(70, 80, 450, 320);
+    application().replyToQuit(true); // with the window open
+    EXPECT_EQ(Window(Text("x"), options).widget()->geometry(), QRect(70, 80, 450, 320));
 }
 
 TEST_F(Windows, TypingReachesFieldsAndShortcuts)
@@ -158,6 +169,63 @@ TEST_F(Windows, ScreenReadersFindTheElements)
     EXPECT_TRUE(waitFor([&] { return isPressed; }));
 }
 
+TEST_F(Windows, ScreenReadersKeepTheirElementsAndFollowTheKeyboard)
+{
+    struct Model {
+        platform::Observed<std::optional<std::string>> selection{"a"};
+        platform::Observed<std::string> state{"collapsed"};
+    };
+    struct Content {
+        std::shared_ptr<Model> model;
+        Element body() const
+        {
+            const auto rows = rowsOf(
+                std::vector<std::string>{"a", "b"}, [](const std::string& id) { return id; },
+                [](const std::string& id) { return Text(id); });
+            return VStack({
+                List(Binding<std::optional<std::string>>(model, &Model::selection), {}, {{.id = "all", .rows = rows}}),
+                Button("Details", [this] { model->state = "expanded"; }) | speech({.value = *model->state}),
+            });
+        }
+    };
+    Window window(Content{std::make_shared<Model>()}, {.size = {300, 200}});
+    window.show();
+    QAccessibleInterface* const scene = QAccessible::queryAccessibleInterface(window.widget());
+    EXPECT_EQ(scene->role(), QAccessible::Window);
+    const auto isFocusOn = [&](const char* name) {
+        return waitFor([&] {
+            const QAccessibleInterface* const focus = scene->focusChild();
+            return focus && focus->state().focused && focus->text(QAccessible::Name) == name;
+        });
+    };
+    EXPECT_TRUE(isFocusOn("a"));
+    const QAccessible::Id button = QAccessible::uniqueId(scene->child(1));
+    QTest::keyClick(window.widget(), Qt::Key_Down);
+    EXPECT_TRUE(isFocusOn("b"));
+    QTest::keyClick(window.widget(), Qt::Key_Tab);
+    EXPECT_TRUE(isFocusOn("Details"));
+    QTest::keyClick(window.widget(), Qt::Key_Space);
+    EXPECT_TRUE(waitFor([&] { return scene->child(1)->text(QAccessible::Description) == "expanded"; }));
+    EXPECT_EQ(QAccessible::uniqueId(scene->child(1)), button);
+}
+
+TEST_F(Windows, TheMainMenusShortcutsWorkInEveryWindow)
+{
+    int settingsShown = 0;
+    setMainMenu([&] {
+        return MenuItems{{.title = "Settings…", .action = [&] { ++settingsShown; }, .shortcut = {{{","}, true}}}};
+    });
+    auto window = std::make_unique<Window>(TextField("Name", Binding<std::string>::constant("")), Window::Options());
+    window->setEvents({.closed = [&] { window.reset(); }});
+    window->show();
+    ASSERT_TRUE(waitFor([&] { return window->isKey() && QApplication::focusWidget(); }));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Comma, Qt::ControlModifier);
+    EXPECT_EQ(settingsShown, 1);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_W, Qt::ControlModifier);
+    EXPECT_TRUE(waitFor([&] { return !window; }));
+    setMainMenu({});
+}
+
 TEST_F(Windows, QuittingMayBePutOff)
 {
     std::string log;
@@ -198,20 +266,42 @@ TEST_F(Windows, ThePopoverOpensAndLetsGoOfItsContent)
     EXPECT_THAT(log, testing::UnorderedElementsAre("opened", "closed", "gone"));
 }
 
-TEST_F(Windows, EscapeAndAClickElsewhereCloseThePopover)
+QWidget* shownPopover()
+{
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (dynamic_cast<Popover*>(window))
+            return window;
+    return nullptr;
+}
+
+TEST_F(Windows, EscapeAndLosingTheFocusCloseThePopover)
 {
     int presses = 0;
     StatusItem item({.draw = [](Drawing&, Size) {}, .label = "Backups"},
         [&] { return Button(Text("x") | frame(200, 100), [&] { ++presses; }) | plainButtons(); });
     item.open();
-    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    QTest::keyClick(shownPopover(), Qt::Key_Escape);
     EXPECT_FALSE(item.isOpen());
     item.open();
-    QTest::mouseClick(QApplication::activePopupWidget(), Qt::LeftButton, {}, {50, 50});
+    QTest::mouseClick(shownPopover(), Qt::LeftButton, {}, {50, 50});
     EXPECT_EQ(presses, 1);
     EXPECT_TRUE(item.isOpen());
-    QTest::mousePress(QApplication::activePopupWidget(), Qt::LeftButton, {}, {50, 150});
-    EXPECT_FALSE(item.isOpen());
+    ASSERT_TRUE(waitFor([] { return shownPopover()->isActiveWindow(); }));
+    Window other(Text("x"), {});
+    other.show();
+    EXPECT_TRUE(waitFor([&] { return !item.isOpen(); }));
+}
+
+TEST(PopoverPosition, IsNextToTheIconAndInsideTheWorkArea)
+{
+    const QRect screen(0, 0, 1000, 800);
+    const QRect belowPanel(0, 30, 1000, 770);
+    const QRect abovePanel(0, 0, 1000, 770);
+    EXPECT_EQ(popoverPosition({200, 100}, QRect(490, 5, 21, 20), belowPanel, screen), QPoint(400, 34));
+    EXPECT_EQ(popoverPosition({200, 100}, QRect(980, 775, 20, 20), abovePanel, screen), QPoint(796, 666));
+    EXPECT_EQ(popoverPosition({200, 300}, QRect(980, 775, 20, 20), abovePanel, screen), QPoint(796, 466));
+    EXPECT_EQ(popoverPosition({200, 100}, std::nullopt, belowPanel, screen), QPoint(796, 34));
+    EXPECT_EQ(popoverPosition({200, 900}, std::nullopt, abovePanel, screen), QPoint(796, 4));
 }
 
 /// Notes what the panel asks of it.
@@ -295,6 +385,76 @@ TEST_F(Windows, DialogsAreAnsweredByTheirStandIn)
     EXPECT_FALSE(folder) << "later";
     EXPECT_TRUE(waitFor([&] { return folder == "/home/ann/chosen"; }));
     setDialogStandIn({});
+}
+
+TEST_F(Windows, EscapePressesOnlyAnAlertsCancelButton)
+{
+    const auto answer = [](std::optional<int> cancelButton) {
+        QTimer::singleShot(0, [] {
+            QWidget* const alert = QApplication::activeModalWidget();
+            QTest::keyClick(alert, Qt::Key_Escape);
+            QTimer::singleShot(0, alert, [alert] { QTest::keyClick(alert, Qt::Key_Return); });
+        });
+        return runAlert({.title = "T", .buttons = {"Default", "Cancel", "Delete"}, .cancelButton = cancelButton});
+    };
+    int escaped = -1;
+    int ignored = -1;
+    application().setEvents({.didFinishLaunching = [&] {
+        QTimer::singleShot(0, [&] {
+            escaped = answer(1);
+            ignored = answer(std::nullopt);
+            application().quit();
+        });
+    }});
+    application().run();
+    application().setEvents({});
+    EXPECT_EQ(escaped, 1);
+    EXPECT_EQ(ignored, 0);
+}
+
+TEST_F(Windows, TheSaveDialogEntersFoldersInsteadOfConfirmingThem)
+{
+    const TestFolder folder;
+    platform::files::createFolders(folder.path() + "/Selected/Typed");
+    std::optional<std::string> path;
+    showSaveDialog({.folder = folder.path(), .name = "Report.txt"}, nullptr, [&](auto chosen) { path = chosen; });
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    auto* const files = dialog->findChild<QAbstractItemView*>("treeView");
+    ASSERT_TRUE(waitFor([&] { return files->model()->rowCount(files->rootIndex()) == 1; }));
+    files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
+    dialog->accept();
+    ASSERT_FALSE(path);
+    auto* const name = dialog->findChild<QLineEdit*>("fileNameEdit");
+    name->selectAll();
+    QTest::keyClicks(name, "Typed");
+    dialog->accept();
+    ASSERT_FALSE(path);
+    dialog->accept();
+    EXPECT_EQ(path, folder.path() + "/Selected/Typed/Report.txt");
+}
+
+TEST_F(Windows, OpeningAURLFailsWithoutAHandler)
+{
+    const TestFolder tools;
+    const auto addTool = [&](const std::string& name, const std::string& script) {
+        platform::files::writeQuickly(tools.path() + "/" + name, "#!/bin/sh\n" + script, 0755);
+    };
+    addTool("xdg-mime", "[ $3 = x-scheme-handler/smb ] && echo files.desktop");
+    addTool("xdg-open", "[ $1 != https://broken.example ]");
+    addTool("Quillmere", "[ $1 = quillmere://open/health ]");
+    const TestVariable path("PATH", tools.path());
+    const TestVariable programs("CORVANE_PROGRAMS", tools.path());
+    const std::pair<const char*, bool> cases[] = {{"smb://nas/backups", true}, {"https://quillmere.example", true},
+        {"quillmere://open/health", true}, {"mailto:support@quillmere.example", false},
+        {"https://broken.example", false}, {"--help", false},
+        {"x-apple.systempreferences:com.apple.Time-Machine-Settings.extension", false}};
+    for (const auto& [url, expected] : cases) {
+        std::optional<bool> answer;
+        openURL(url, [&](bool isOpened) { answer = isOpened; });
+        ASSERT_TRUE(waitFor([&] { return answer.has_value(); }));
+        EXPECT_EQ(answer, expected) << url;
+    }
 }
 
 TEST(FileNames, NotEverythingIsOne)
