@@ -2,6 +2,8 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Launcher.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
@@ -12,11 +14,13 @@
 #include <condition_variable>
 #include <csignal>
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <memory>
 #include <mutex>
 #include <poll.h>
 #include <pthread.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
@@ -138,6 +142,29 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
     return pointers;
 }
 
+/// Inside the mount namespace CAP_SYS_ADMIN is an ambient capability, which every child would inherit. Only the
+/// machine's own tools need it, so while another program is started it is lowered, on this thread alone.
+class MountRightWithheld {
+public:
+    explicit MountRightWithheld(const std::string& program)
+        : isLowered_(ambient(PR_CAP_AMBIENT_IS_SET) == 1 &&
+                     paths::parent(program) != paths::parent(machine::path(machine::mountAPFS)) &&
+                     ambient(PR_CAP_AMBIENT_LOWER) == 0)
+    {}
+    ~MountRightWithheld()
+    {
+        if (isLowered_)
+            ambient(PR_CAP_AMBIENT_RAISE);
+    }
+    MountRightWithheld(const MountRightWithheld&) = delete;
+    MountRightWithheld& operator=(const MountRightWithheld&) = delete;
+
+private:
+    static int ambient(int operation) { return ::prctl(PR_CAP_AMBIENT, operation, CAP_SYS_ADMIN, 0, 0); }
+
+    bool isLowered_;
+};
+
 /// How the child begins: its streams, its folder, and signals as a program expects to find them.
 class Beginning {
 public:
@@ -172,6 +199,7 @@ public:
     pid_t start(const std::string& program, std::vector<std::string> arguments, std::vector<std::string> environment)
     {
         arguments.insert(arguments.begin(), program);
+        const MountRightWithheld withheld(program);
         pid_t process = 0;
         const int error = spawn_(&process, program.c_str(), &actions_, &attributes_, pointers(arguments).data(),
             pointers(environment).data());

@@ -3,11 +3,10 @@
 #include <optional>
 #include <string>
 
-/// Time that only counts while the machine is awake. It begins anew with each start of the machine, which the session's
-/// identifier tells apart.
+/// The monotonic clock, which stops during sleep and restarts at each boot, and the boot ID that tells boots apart.
 namespace platform {
 
-/// Seconds since the machine started, without those asleep.
+/// Seconds since boot, not counting sleep.
 double awakeTime();
 std::optional<std::string> bootSessionID();
 

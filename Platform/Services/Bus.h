@@ -3,6 +3,7 @@
 #include <memory>
 #include <systemd/sd-bus.h>
 
+/// Owning handles for sd-bus, the D-Bus library of the code that links no Qt.
 namespace platform::bus {
 
 struct Closing {
@@ -12,7 +13,8 @@ struct Closing {
 using Connection = std::unique_ptr<sd_bus, Closing>;
 using Message = std::unique_ptr<sd_bus_message, Closing>;
 
-/// Null where there is no such bus. A connection is for one thread.
+/// A new connection to the system or the session bus; null if there is no such bus. Method calls time out after five
+/// seconds. A connection isn't thread-safe.
 Connection system();
 Connection user();
 

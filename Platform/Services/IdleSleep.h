@@ -6,8 +6,9 @@
 
 namespace platform {
 
-/// The machine doesn't go to sleep by itself, for want of a user, as long as the descriptor is open. No descriptor: the
-/// system refused. `reason` is shown to whoever asks why. Blocks for a few seconds at most.
+/// Takes a logind "idle" inhibitor lock: the machine doesn't sleep from inactivity while the returned descriptor is
+/// open. The descriptor is empty if the lock was refused. `reason` appears in the list of inhibitors. Blocks for a few
+/// seconds at most.
 Descriptor preventIdleSleep(const std::string& reason);
 
 } // namespace platform

@@ -11,8 +11,9 @@
 
 namespace platform {
 
-/// Listens to what the kernel tells everybody on one of its netlink families, on a thread of its own, until it is
-/// destroyed. An empty notice comes first, and stands for any that were lost: look for yourself.
+/// Receives the kernel's broadcasts on a netlink socket (`family`, multicast `groups`) and calls `handler` on a thread
+/// of its own, until it is destroyed. `handler` gets an empty notice at the start and after notices were lost: it
+/// should then read the current state itself.
 class KernelNotices {
 public:
     KernelNotices(

@@ -5,15 +5,15 @@
 
 #include <string>
 
-/// The system service that puts the machine to sleep and shuts it down.
+/// logind, the system service that suspends the machine and shuts it down.
 namespace platform::loginmanager {
 
 inline constexpr const char* service = "org.freedesktop.login1";
 inline constexpr const char* object = "/org/freedesktop/login1";
 inline constexpr const char* interface = "org.freedesktop.login1.Manager";
 
-/// Holds up `what` ("idle", "shutdown") as long as the descriptor is open: altogether ("block") or for the few seconds
-/// that the system grants ("delay"). No descriptor: it was refused.
+/// Takes an inhibitor lock on `what` ("idle", "shutdown"), held while the returned descriptor is open. `mode` "block"
+/// prevents the operation, "delay" postpones it by a few seconds. The descriptor is empty if the lock was refused.
 Descriptor inhibit(sd_bus* bus, const char* what, const std::string& reason, const char* mode);
 
 } // namespace platform::loginmanager

@@ -7,12 +7,12 @@
 
 namespace platform {
 
-/// Whether there is a way to other machines: a default route over a connection that is up. Where the system doesn't
-/// tell, there may be one. `system`: the folder with "proc" and "sys".
+/// Whether there is a default route over an interface that is up; true if the routing tables can't be read. `system` is
+/// the folder that holds "proc" and "sys".
 bool isNetworkAvailable(const std::string& system = "/");
 
-/// Tells whether the network is available, soon after it was made and whenever that changes, on a thread of its own,
-/// until it is destroyed.
+/// Watches the network's availability until it is destroyed. `changed` is called on a thread of the watcher's own: once
+/// soon after construction, then at each change.
 class NetworkPath {
 public:
     explicit NetworkPath(std::function<void(bool isAvailable)> changed);

@@ -9,16 +9,16 @@ namespace platform {
 
 enum class PowerSource { mains, battery };
 
-/// What the machine runs on; nothing where the system doesn't tell. A machine without a battery runs on mains. Cheap
-/// enough to be asked often.
+/// The current power source, from sysfs; absent if sysfs can't be read. A machine without a battery runs on mains.
+/// Cheap enough to call often.
 std::optional<PowerSource> providingPowerSource(const std::string& supplies = "/sys/class/power_supply");
 
-/// Calls `changed`, on a thread of its own, whenever the answer may have changed, until it is destroyed.
+/// Calls `changed`, on a thread of its own, whenever the power source may have changed, until it is destroyed.
 class PowerSourceWatch {
 public:
     explicit PowerSourceWatch(Action changed);
 
-    /// False where the system gives no notices: the answer has to be asked for again now and then.
+    /// False if the kernel's uevents aren't available; the caller then has to poll.
     bool isWatching() const { return notices_.isWatching(); }
 
 private:

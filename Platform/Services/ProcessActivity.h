@@ -2,11 +2,11 @@
 
 namespace platform {
 
-/// While this lives, the program counts as at work for its user: a system that slows down programs in the background
-/// leaves it and its timers alone. The machine may still go to sleep. Linux slows none down, so there is nothing to do.
+/// Marks the process as doing work for its user, so that a system that throttles background programs leaves it and its
+/// timers alone. It doesn't prevent sleep. Linux throttles nothing, so the class is empty.
 class ProcessActivity {
 public:
-    /// `reason` is for whoever asks the system what goes on.
+    /// `reason` would appear in the system's diagnostics.
     explicit ProcessActivity([[maybe_unused]] const char* reason) {}
     ProcessActivity(const ProcessActivity&) = delete;
     ProcessActivity& operator=(const ProcessActivity&) = delete;

@@ -9,23 +9,23 @@
 
 namespace platform {
 
-/// A process that runs now.
+/// A running process, as /proc describes it.
 struct RunningProcess {
     pid_t id = 0;
-    std::string executable; // also where that file has been replaced since
+    std::string executable; // its path, even if the file has been replaced since
     Time started;           // to a hundredth of a second
 
     friend bool operator==(const RunningProcess&, const RunningProcess&) = default;
 };
 
-/// Those of the user whose programs can be told.
+/// The current user's processes whose executable can be read. Works from inside the mount namespace too.
 std::vector<RunningProcess> ownProcesses();
-/// Nothing where there is no such process of the user's, or its program can't be told.
+/// Absent if the user has no such process, if it is a zombie, or if its executable can't be read.
 std::optional<RunningProcess> runningProcess(pid_t id);
 
-/// Asks the process to end, unless its number has gone to another one meanwhile. Gives the error number, 0 for none.
+/// Sends SIGTERM, unless the process ID has been reused meanwhile (ESRCH). Returns the error number, or 0.
 int terminate(const RunningProcess& process);
-/// Whether it still runs.
+/// Whether this very process, not another with its ID, is still running.
 bool isRunning(const RunningProcess& process);
 
 } // namespace platform

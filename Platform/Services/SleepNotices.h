@@ -6,21 +6,21 @@
 
 namespace platform {
 
-/// Tells when the machine has woken up from sleep and when it begins to power off, until it is destroyed.
+/// Reports logind's signals for waking from sleep and for the start of a shutdown, until it is destroyed.
 class SleepNotices {
 public:
     struct Handlers {
         Action didWake;
-        Action willPowerOff; // the machine waits for its end, for a few seconds
+        Action willPowerOff; // the shutdown is delayed until this returns, a few seconds at most
     };
 
-    /// The handlers run on `executor`, and hold weakly what may be gone by then.
+    /// The handlers run on `executor`, possibly after this object is gone, so they should capture weak references.
     SleepNotices(Executor& executor, Handlers handlers);
     ~SleepNotices();
     SleepNotices(const SleepNotices&) = delete;
     SleepNotices& operator=(const SleepNotices&) = delete;
 
-    /// False where the system doesn't tell.
+    /// False if logind can't be reached.
     bool isWatching() const;
 
 private:

@@ -5,13 +5,14 @@
 #include <optional>
 #include <string>
 
-/// The desktop's widgets, as the programs that they belong to reach them: one host a user shows them all.
+/// How an application reaches the widget host: a datagram socket in the user's runtime folder. Each user has one host.
 namespace platform::widgetCenter {
 
-/// The host asks the widgets of this kind for a new timeline. Without a host nothing happens: the next one asks anyway.
+/// Has the host ask the widgets of this kind for a new timeline. Does nothing if no host runs; a host asks when it
+/// starts.
 void reloadTimelines(const std::string& kind);
 
-/// The host's end: what programs want reloaded.
+/// The host's end of the socket.
 class Requests {
 public:
     /// Throws `SystemError`, with EADDRINUSE where another host of this user runs.
@@ -22,7 +23,7 @@ public:
 
     /// Becomes readable with each request.
     int descriptor() const { return socket_.get(); }
-    /// The next kind to reload; nothing while there is none.
+    /// The next kind to reload; absent if no request is waiting.
     std::optional<std::string> next() const;
 
 private:

@@ -7,7 +7,7 @@
 
 namespace platform::ui {
 
-/// A file to look at.
+/// A file to preview.
 struct PreviewItem {
     std::string path;
     std::string title;
@@ -15,16 +15,17 @@ struct PreviewItem {
 
 class PreviewPanel;
 
-/// Who says what the panel shows. `PreviewPanel` asks the windows' controllers, in turn, whether they want to.
+/// Decides what the panel shows while its window has the keyboard focus; see `PreviewPanel::setController`.
 class PreviewController {
 public:
     virtual ~PreviewController() = default;
     virtual bool acceptsPreviewPanelControl(PreviewPanel&) = 0;
-    /// From here to `endPreviewPanelControl` the panel is this controller's: it sets itself as `source`.
+    /// The controller owns the panel from now until `endPreviewPanelControl`, and should set the panel's source.
     virtual void beginPreviewPanelControl(PreviewPanel&) = 0;
     virtual void endPreviewPanelControl(PreviewPanel&) = 0;
 };
 
+/// Supplies the items that the panel shows.
 class PreviewSource {
 public:
     virtual ~PreviewSource() = default;
@@ -37,27 +38,29 @@ public:
 
 class Window;
 
-/// The one window of the process in which files are looked at without being opened. The arrow keys go from item to
-/// item, Escape closes it. It doesn't take the keyboard from the window below when it appears, and stays above it.
+/// The process's one Quick Look panel, which shows files without opening them in another program. The arrow keys go
+/// from item to item, and Escape closes it. It stays above its window and doesn't take the keyboard focus when it
+/// appears.
 class PreviewPanel {
 public:
     static bool exists();
     /// Made on first use.
     static PreviewPanel& shared();
 
-    /// The controller after this window in its chain, until the window goes; null takes it out.
+    /// Sets the window's controller, which must stay alive until it is replaced or the window is destroyed. Null
+    /// removes it.
     static void setController(Window& window, PreviewController* controller);
 
     bool isVisible() const;
     void orderFront();
     void orderOut();
-    /// Looks for a controller again: the key window's, or the main window's while the panel is key. The former one is
-    /// told first that it ends.
+    /// Hands the panel to the controller of the window that has, or last had, the keyboard focus. The former
+    /// controller's `endPreviewPanelControl` is called first.
     void updateController();
 
     PreviewSource* source() const;
     void setSource(PreviewSource* source);
-    /// Asks for count and items again.
+    /// Asks the source for the count and the items again.
     void reloadData();
     int currentIndex() const; // 0 where there are none
     void setCurrentIndex(int index);

@@ -146,4 +146,32 @@ TEST(Notifications, ShowTextsAsTheyAre)
     EXPECT_THAT(shown, ElementsAre("A & B", "Disk &lt;b&gt;x&lt;/b&gt;\xef\xbf\xbd", "0"));
 }
 
+TEST(Notifications, AreKeptUntilAServiceTakesThem)
+{
+    std::vector<std::string> titles;
+    Semaphore delivered;
+    int refusals = 3;
+    const auto refuse = [](sd_bus_message* call) {
+        return ::sd_bus_reply_method_errorf(call, SD_BUS_ERROR_SERVICE_UNKNOWN, "not yet");
+    };
+    const auto notify = [&](sd_bus_message* call) {
+        if (refusals-- > 0)
+            return refuse(call);
+        const char* title = nullptr;
+        ::sd_bus_message_skip(call, "sus");
+        ::sd_bus_message_read(call, "s", &title);
+        titles.emplace_back(title);
+        delivered.signal();
+        return ::sd_bus_reply_method_return(call, "u", 7);
+    };
+    {
+        PracticeBus bus({"org.freedesktop.Notifications"}, {{"GetCapabilities", refuse}, {"Notify", notify}});
+        NotificationCenter center(0.01);
+        center.post("first", "");
+        center.post("second", "");
+        EXPECT_TRUE(delivered.wait(Deadline::after(patience)) && delivered.wait(Deadline::after(patience)));
+    }
+    EXPECT_THAT(titles, ElementsAre("first", "second"));
+}
+
 } // namespace

@@ -4,6 +4,7 @@
 #include "Platform/Services/NetworkPath.h"
 #include "Platform/Services/PowerSource.h"
 #include "Platform/Services/Processes.h"
+#include "Platform/Services/SystemInfo.h"
 #include "Platform/Threads/Semaphore.h"
 #include "Tests/Support/TestFolder.h"
 
@@ -22,6 +23,19 @@ void write(const std::string& file, const std::string& text)
 {
     files::createFolders(paths::parent(file));
     files::writeAtomically(file, text);
+}
+
+TEST(SystemInfo, ReportsWhatTheSystemTells)
+{
+    const TestFolder root;
+    EXPECT_EQ(SystemInfo::current(root.path()).name, "Linux");
+    write(root / "usr/lib/os-release", "PRETTY_NAME=\"Pretty 7\"\nNAME=\"Some Linux\"\nVERSION_ID=7.1\n");
+    write(root / "sys/firmware/devicetree/base/model", std::string("Board 4\0", 8));
+    const SystemInfo info = SystemInfo::current(root.path());
+    EXPECT_EQ(info.name, "Some Linux");
+    EXPECT_EQ(info.version, "7.1");
+    EXPECT_EQ(info.build, std::nullopt);
+    EXPECT_EQ(info.model, "Board 4");
 }
 
 TEST(PowerSource, IsToldFromTheSuppliesThereAre)
