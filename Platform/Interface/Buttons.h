@@ -37,7 +37,7 @@ Modifier prominentButtons();  // filled with the tint colour
 Modifier buttonStyle(ButtonStyle style);
 Modifier controlSize(ControlSize size);
 
-/// Keys that press the button, wherever the focus is in its window.
+/// Keys that press the button, or give a field the focus, wherever the focus is in its window.
 Modifier shortcut(KeyPress press);
 Modifier defaultAction(); // Return; the button stands out
 Modifier cancelAction();  // Escape

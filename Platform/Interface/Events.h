@@ -23,6 +23,8 @@ Modifier tooltip(std::string text);
 /// Lets the element have the keyboard's focus, by Tab or through the binding.
 Modifier focusable(bool isFocusable = true);
 Modifier focused(Binding<bool> isFocused);
+/// Whether a control inside the element has the keyboard's focus.
+Modifier onFocusWithin(Handler<void(bool hasFocus)> changed);
 /// Key presses while the focus is in the element. An answer of false leaves the key to whoever is around it; a focused
 /// list moves its selection only by keys that nobody around it took.
 Modifier onKey(Handler<bool(const KeyPress&)> handle);

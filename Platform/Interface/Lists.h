@@ -58,6 +58,7 @@ struct ScrollTarget {
     std::string id;
     double anchor = 0; // how far below the top the row comes to rest, as a share of the visible height
     int number = 0;
+    bool onlyIfOutOfSight = false;
 
     friend bool operator==(const ScrollTarget&, const ScrollTarget&) = default;
 };

@@ -12,6 +12,7 @@ struct ColumnWidth {
     double least = 200;
     double ideal = 240;
     double greatest = 400;
+    double leastBeside = 0; // the column shrinks towards `least` to leave the content beside it so much
 };
 
 /// A sidebar beside the content that it chooses.

@@ -110,12 +110,13 @@ void ButtonNode::draw(Painting& painting, Point origin)
 
 namespace {
 
-ButtonNode* buttonIn(Node& node)
+/// The first button, or the first field that takes the focus.
+Node* controlIn(Node& node)
 {
-    if (auto* button = dynamic_cast<ButtonNode*>(&node))
-        return button;
+    if (dynamic_cast<ButtonNode*>(&node) || (node.takesFocus() && node.wantsFirstFocus()))
+        return &node;
     for (Node* child : node.children())
-        if (ButtonNode* found = buttonIn(*child))
+        if (Node* found = controlIn(*child))
             return found;
     return nullptr;
 }
@@ -129,10 +130,13 @@ class ShortcutNode final : public NodeWith<ShortcutNode, WrapperNode, ShortcutVa
 public:
     bool shortcutPressed(const KeyPress& press) override
     {
-        ButtonNode* const button = press == values().press ? buttonIn(*this) : nullptr;
-        if (!button || !button->isEnabled())
+        Node* const control = press == values().press ? controlIn(*this) : nullptr;
+        if (!control || !control->environment().isEnabled)
             return false;
-        button->press();
+        if (auto* const button = dynamic_cast<ButtonNode*>(control))
+            button->press();
+        else
+            scene().setFocus(control);
         return true;
     }
 

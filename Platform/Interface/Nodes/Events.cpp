@@ -132,6 +132,14 @@ protected:
     }
 };
 
+class FocusWithinNode final : public NodeWith<FocusWithinNode, WrapperNode, HoverValues> {
+public:
+    void descendantFocusChanged(bool hasFocus) override { Handler<void(bool)>(values().changed)(hasFocus); }
+
+protected:
+    void update(const Recipe*) override { show(values().content); }
+};
+
 /// Reads the binding where a change of it is noticed.
 struct BoundFocus {
     Element content;
@@ -174,6 +182,11 @@ Modifier focusable(bool isFocusable)
 Modifier focused(Binding<bool> isFocused)
 {
     return [=](Element element) { return Element(BoundFocus{std::move(element), isFocused}); };
+}
+
+Modifier onFocusWithin(Handler<void(bool hasFocus)> changed)
+{
+    return [=](Element element) { return makeElement<FocusWithinNode>({std::move(element), changed}); };
 }
 
 Modifier onKey(Handler<bool(const KeyPress&)> handle)

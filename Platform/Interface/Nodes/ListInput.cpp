@@ -71,7 +71,9 @@ bool ListNode::pointerDown(const PointerEvent& event)
     scene().setFocus(this);
     if (const auto index = rowUnder(event.position)) {
         const std::string id = items_[*index].known.id;
-        const auto open = event.clicks == 2 ? values().style.open : nullptr;
+        // The rows may have changed between the two clicks: both must have hit the same row.
+        const bool isDoubleClick = std::exchange(clickedID_, id) == id && event.clicks == 2;
+        const auto open = isDoubleClick ? values().style.open : nullptr;
         if (values().selected != id)
             Handler<void(std::optional<std::string>)>(values().select)(id);
         open(id);

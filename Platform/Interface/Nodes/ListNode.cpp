@@ -166,7 +166,8 @@ void ListNode::arrange(Size size, const Proposal&)
 {
     if (const auto& target = values().style.scrollTarget; target && target->number != scrolledNumber_) {
         scrolledNumber_ = target->number;
-        if (const auto index = indexOf(target->id)) {
+        const auto index = indexOf(target->id);
+        if (index && !(target->onlyIfOutOfSight && *index > first_ + 1 && *index + 1 < end_)) {
             anchor_ = *index;
             anchorY_ = target->anchor * size.height;
         }

@@ -115,6 +115,7 @@ private:
     std::size_t anchor_ = 0;
     double anchorY_ = 0;
     int scrolledNumber_ = 0;
+    std::string clickedID_;
     bool hasFocus_ = false;
     ScrollBar bar_;
 };

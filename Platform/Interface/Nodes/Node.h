@@ -128,6 +128,8 @@ public:
     /// Gets the focus when its window or sheet opens.
     virtual bool wantsFirstFocus() const { return false; }
     virtual void focusChanged(bool /*hasFocus*/) {}
+    /// The focus has entered or left one of the node's descendants.
+    virtual void descendantFocusChanged(bool /*hasFocus*/) {}
 
     virtual SpeechItems speech();
     /// The words that the node itself draws.

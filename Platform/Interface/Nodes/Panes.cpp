@@ -59,6 +59,12 @@ Element columnEdge(State<double> width, double direction, ColumnWidth bounds, Ha
            overlay(makeElement<HandleNode>({begin, drag}) | idealWidth());
 }
 
+/// A column of the width that the user chose; it gives way when the content beside it would get too narrow.
+Element resizableColumn(Element content, double width, ColumnWidth bounds)
+{
+    return std::move(content) | frame({.minWidth = bounds.least, .idealWidth = width, .maxWidth = width, .maxHeight = infinity, .alignment = Alignment::top}) | layoutPriority(1);
+}
+
 struct SplitPanes {
     ColumnWidth width;
     Element sidebar;
@@ -69,9 +75,9 @@ struct SplitPanes {
         auto shown = state(width.ideal);
         return HStack({.spacing = 0},
             {
-                sidebar | fill(Alignment::top) | frame({.width = shown}) | background(Color::sidebarBackground),
+                resizableColumn(sidebar | fill(Alignment::top) | background(Color::sidebarBackground), shown, width),
                 columnEdge(shown, 1, width, nullptr),
-                detail | fill(),
+                detail | frame({.minWidth = width.leastBeside, .maxWidth = infinity, .maxHeight = infinity}),
             });
     }
 };
@@ -87,12 +93,12 @@ struct Inspected {
         auto shown = state(width.ideal);
         return HStack(
             {.spacing = 0}, {
-                                content | fill(),
+content | frame({.minWidth = isShown.get() ? width.leastBeside : 0, .maxWidth = infinity, .maxHeight = infinity}),
                                 when(isShown.get(),
                                     [&] {
                                         return group({
                                             columnEdge(shown, -1, width, [binding = isShown] { binding.set(false); }),
-                                            panel() | fill(Alignment::top) | frame({.width = shown}),
+                                            resizableColumn(panel(), shown, width),
                                         });
                                     }),
                             });

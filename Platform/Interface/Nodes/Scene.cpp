@@ -19,6 +19,18 @@ protected:
     void update(const Recipe*) override { show(values().content); }
 };
 
+Node* firstFocus(Node& node)
+{
+    if (node.isConcealed())
+        return nullptr;
+    if (node.takesFocus() && node.wantsFirstFocus())
+        return &node;
+    for (Node* child : node.children())
+        if (Node* found = firstFocus(*child))
+            return found;
+    return nullptr;
+}
+
 } // namespace
 
 Scene::~Scene()
@@ -76,6 +88,11 @@ void Scene::refresh()
         layOut();
         isRefreshing_ = false;
         runActions();
+    }
+    // When a page replaces the one that had the focus, its first list or field takes over, also if that loads later.
+    if (focusHeir_ && presented_.empty()) {
+        if (Node* const successor = firstFocus(*focusHeir_))
+            setFocus(successor);
     }
     if (!isSettled())
         requestRefresh();
@@ -160,22 +177,6 @@ std::vector<Node*> Scene::layers() const
 }
 
 Node* Scene::frontLayer() const { return presented_.empty() ? root_.get() : presented_.back(); }
-
-namespace {
-
-Node* firstFocus(Node& node)
-{
-    if (node.isConcealed())
-        return nullptr;
-    if (node.takesFocus() && node.wantsFirstFocus())
-        return &node;
-    for (Node* child : node.children())
-        if (Node* found = firstFocus(*child))
-            return found;
-    return nullptr;
-}
-
-} // namespace
 
 void Scene::focusFirst()
 {
@@ -377,10 +378,16 @@ void Scene::setFocus(Node* node)
 {
     if (focus_ == node)
         return;
+    const auto tell = [](Node& changed, bool hasFocus) {
+        changed.focusChanged(hasFocus);
+        for (Node* ancestor = changed.parent(); ancestor; ancestor = ancestor->parent())
+            ancestor->descendantFocusChanged(hasFocus);
+    };
+    focusHeir_ = nullptr;
     if (Node* former = std::exchange(focus_, node))
-        former->focusChanged(false);
+        tell(*former, false);
     if (focus_ && focus_ == node) {
-        focus_->focusChanged(true);
+        tell(*focus_, true);
         focus_->reveal({0, 0, focus_->frame().width, focus_->frame().height});
     }
     if (host_)
@@ -447,6 +454,8 @@ void Scene::forget(Node& node)
         pressed_ = nullptr;
     if (focusBelow_ == &node)
         focusBelow_ = nullptr;
+    if (focus_ == &node || focusHeir_ == &node)
+        focusHeir_ = node.parent();
     if (focus_ == &node) {
         focus_ = nullptr;
         if (host_)

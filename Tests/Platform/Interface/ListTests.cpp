@@ -258,4 +258,26 @@ TEST(ScrollView, ClipsAndReports)
     EXPECT_LT(positions.back().offset, 30);
 }
 
+TEST(List, TakesOverTheFocusFromThePageThatItReplaces)
+{
+    const auto model = modelWith(5);
+    const auto window = [](Element page) { return VStack({Button("Other", nullptr), ZStack({std::move(page)})}); };
+    Shown shown(window(Rows{modelWith(3)} | identity("first")), {300, 300});
+    shown.click(shown.frameOf("row 1").center());
+    shown.show(window(Spinner()));
+    shown.show(window(Rows{model}));
+    shown.type({Key::down});
+    EXPECT_EQ(*model->selection, "row 0");
+}
+
+TEST(Panes, AColumnGivesWayToTheContentBesideIt)
+{
+    const Element page = Button(Spacer() | fill(), nullptr) | plainButtons() | speech({.label = "Page"});
+    Shown shown(page | inspector(Binding<bool>::constant(true), {200, 300, 700, 320}, [] { return Text("Panel"); }), {901, 300});
+    for (const auto& [window, left] : {std::pair(901., 600.), std::pair(561., 320.)}) {
+        shown.resize({window, 300});
+        EXPECT_EQ(shown.frameOf("Page").width, left);
+    }
+}
+
 } // namespace
