@@ -18,7 +18,8 @@ struct FollowedContent {
         const Binding<bool> isShown(
             [this, closedFor] { return following.selected && following.selected != *closedFor; },
             [this, closedFor](bool shown) { closedFor = shown ? Selection() : following.selected; });
-        return content | inspector(isShown, {.least = 260, .ideal = 300, .greatest = 760, .leastBeside = 320}, following.panel) |
+        return content |
+               inspector(isShown, {.least = 260, .ideal = 300, .greatest = 760, .leastBeside = 320}, following.panel) |
                onChange(following.selected, [closedFor](const Selection&) { closedFor = Selection(); });
     }
 };

@@ -62,7 +62,13 @@ Element columnEdge(State<double> width, double direction, ColumnWidth bounds, Ha
 /// A column of the width that the user chose; it gives way when the content beside it would get too narrow.
 Element resizableColumn(Element content, double width, ColumnWidth bounds)
 {
-    return std::move(content) | frame({.minWidth = bounds.least, .idealWidth = width, .maxWidth = width, .maxHeight = infinity, .alignment = Alignment::top}) | layoutPriority(1);
+    return std::move(content) |
+           frame({.minWidth = bounds.least,
+               .idealWidth = width,
+               .maxWidth = width,
+               .maxHeight = infinity,
+               .alignment = Alignment::top}) |
+           layoutPriority(1);
 }
 
 struct SplitPanes {
@@ -93,7 +99,9 @@ struct Inspected {
         auto shown = state(width.ideal);
         return HStack(
             {.spacing = 0}, {
-content | frame({.minWidth = isShown.get() ? width.leastBeside : 0, .maxWidth = infinity, .maxHeight = infinity}),
+                                content | frame({.minWidth = isShown.get() ? width.leastBeside : 0,
+                                              .maxWidth = infinity,
+                                              .maxHeight = infinity}),
                                 when(isShown.get(),
                                     [&] {
                                         return group({

@@ -132,7 +132,7 @@ private:
     std::vector<Node*> hovered_;
     Node* pressed_ = nullptr;
     Node* focus_ = nullptr;
-    Node* focusHeir_ = nullptr; // the nearest remaining ancestor of a focused node that was removed
+    Node* focusHeir_ = nullptr;  // the nearest remaining ancestor of a focused node that was removed
     Node* focusBelow_ = nullptr; // gets it back when the last sheet closes
     std::optional<Point> pointer_;
 };

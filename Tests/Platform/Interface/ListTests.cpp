@@ -273,7 +273,8 @@ TEST(List, TakesOverTheFocusFromThePageThatItReplaces)
 TEST(Panes, AColumnGivesWayToTheContentBesideIt)
 {
     const Element page = Button(Spacer() | fill(), nullptr) | plainButtons() | speech({.label = "Page"});
-    Shown shown(page | inspector(Binding<bool>::constant(true), {200, 300, 700, 320}, [] { return Text("Panel"); }), {901, 300});
+    Shown shown(page | inspector(Binding<bool>::constant(true), {200, 300, 700, 320}, [] { return Text("Panel"); }),
+        {901, 300});
     for (const auto& [window, left] : {std::pair(901., 600.), std::pair(561., 320.)}) {
         shown.resize({window, 300});
         EXPECT_EQ(shown.frameOf("Page").width, left);

@@ -1,0 +1,181 @@
+#include "Corvane/Browser/Model/BrowserModel.h"
+
+#include "Corvane/Browser/Model/BackgroundLoad.h"
+#include "Corvane/Browser/Model/FolderProbe.h"
+#include "Sources/Base/JournalPath.h"
+#include "Sources/Browse/Visibility/ChangeClassifier.h"
+
+#include <algorithm>
+
+namespace corvane {
+namespace {
+
+struct SidebarContents {
+    std::vector<BrowseLocation> locations;
+    bool hasRiskItems = false;
+};
+
+BrowseReadiness readinessAfter(BrowseReadiness readiness, const LoadAnswer<SidebarContents>& answer)
+{
+    if (answer.value) {
+        readiness.recordSuccess(answer.value->locations.size());
+        return readiness;
+    }
+    try {
+        std::rethrow_exception(answer.failure.error);
+    } catch (const std::exception& error) {
+        readiness.recordFailure(error);
+    }
+    return readiness;
+}
+
+} // namespace
+
+void BrowserModel::loadLocations()
+{
+    const auto work = [source = source, request = RiskQuery{now(), overrides, 1}] {
+        SidebarContents contents{source->locations()};
+        const auto atRisk = LoadAnswer<RiskListing>::of([&] { return source->lastCopyAtRisk(request); });
+        contents.hasRiskItems = atRisk.value && !atRisk.value->items.empty();
+        return contents;
+    };
+    startLoad(tasks_, "Browser: locations", work, [this](LoadAnswer<SidebarContents> answer) {
+        using enum BrowseReadiness::State;
+        readiness = readinessAfter(readiness, answer);
+        const bool isBroken = readiness->state() == failing || readiness->state() == refused;
+        sidebarError = !answer.value && isBroken ? OptionalText(answer.failure.message()) : std::nullopt;
+        if (answer.value) {
+            locations = std::move(answer.value->locations);
+            hasRiskItems = answer.value->hasRiskItems;
+            if (section->isLocation() && !locations->empty() && !isListedLocation(section->path) &&
+                !pinned->contains(section->path))
+                setSection(BrowserSection::location(homeLocation()));
+        } else if (readiness->state() == building) {
+            locations.set({});
+        }
+        scheduleRefreshes();
+    });
+}
+
+bool BrowserModel::isListedLocation(const std::string& path) const
+{
+    return std::ranges::count(*locations, path, &BrowseLocation::path) > 0;
+}
+
+std::string BrowserModel::homeLocation() const
+{
+    return locations->empty() || isListedLocation(home) ? home : locations->front().path;
+}
+
+std::string BrowserModel::locationTitle(const std::string& path) const
+{
+    const auto listed = std::ranges::find(*locations, path, &BrowseLocation::path);
+    return listed == locations->end() ? text().locationName(path) : listed->name;
+}
+
+std::optional<std::string> BrowserModel::selectedPinnedFolder() const
+{
+    if (mode->isList() && section->isLocation() && pinned->contains(section->path) && !isListedLocation(section->path))
+        return section->path;
+    return std::nullopt;
+}
+
+void BrowserModel::changePins(const std::function<void(PinnedFolders&)>& change)
+{
+    pinMemory_->update([&](PinnedFolders& folders) {
+        folders.keepInside(home);
+        change(folders);
+    });
+    pinned = pinMemory_->folders().keepingInside(home);
+}
+
+PinnedFolders::Pinning BrowserModel::pinFolder(const std::string& path)
+{
+    using enum PinnedFolders::Pinning;
+    const std::string folder = folderProbe_->probe(path, folderLookup).path;
+    const PinnedFolders::Pinning outcome = isListedLocation(folder) ? select : pinned->pinning(folder, home);
+    if (outcome == pin) {
+        changePins([&](PinnedFolders& folders) { folders.pin(folder, home); });
+        refreshPinStates();
+    }
+    if (outcome == pin || outcome == select)
+        showSection(BrowserSection::location(folder == home ? homeLocation() : folder));
+    return outcome;
+}
+
+void BrowserModel::unpinFolder(std::string path)
+{
+    changePins([&](PinnedFolders& folders) { folders.unpin(path); });
+    if (*section == BrowserSection::location(path))
+        setSection(BrowserSection::location(homeLocation()));
+}
+
+void BrowserModel::unpinSelectedLocation()
+{
+    if (section->isLocation() && pinned->contains(section->path))
+        unpinFolder(section->path);
+}
+
+PinnedFolders::ShowChanges BrowserModel::showChangesOffer(const std::string& path, bool isPackage) const
+{
+    if (isPackage || path == home || !JournalPath::isDescendant(path, home))
+        return PinnedFolders::ShowChanges::notOffered;
+    const FolderProbe::Result folder = folderProbe_->probe(path, folderLookup);
+    if (folder.path != home && isListedLocation(folder.path))
+        return PinnedFolders::ShowChanges::select;
+    return pinned->showChanges(folder.path, home, false, [&] { return folder.lookup; });
+}
+
+void BrowserModel::refreshPinStates()
+{
+    const auto work = [source = source, pins = *pinned, home = home, choices = *overrides, lookup = folderLookup] {
+        const ChangeClassifier classifier = source->classifier(choices);
+        PinStates states;
+        for (const std::string& path : pins.paths()) {
+            if (PinnedFolders::isGone(lookup(path)))
+                states.gone.insert(path);
+            if (const Placement placement = classifier.placement(path, true); placement.hidden)
+                states.hidden.emplace(path, *placement.hidden);
+        }
+        states.suggestions = pins.suggestions(home, [&](const std::string& path) {
+            const FileLookup found = lookup(path);
+            return found.stat() && found.stat()->state == ItemState::directory;
+        });
+        return states;
+    };
+    startLoad(
+        tasks_, "Browser: pinned folders", work, [this, generation = ++pinGeneration_](LoadAnswer<PinStates> answer) {
+            if (generation != pinGeneration_ || !answer.value)
+                return;
+            pinStates = std::move(*answer.value);
+            applyPinStates();
+        });
+}
+
+void BrowserModel::setTreatment(std::optional<ChangeVisibility> choice, const std::string& path, bool isFile)
+{
+    FolderOverrides next = overrides;
+    if (isFile)
+        next.setFileSetting(path, choice);
+    else if (FolderOverrides::isOverridableFolder(path, source->homeDirectory()))
+        next.setFolderSetting(path, choice);
+    if (overrides.set(std::move(next)))
+        overridesChanged();
+}
+
+void BrowserModel::removeAllOverrides()
+{
+    if (overrides.set({}))
+        overridesChanged();
+}
+
+void BrowserModel::overridesChanged()
+{
+    overridesStore_.save(overrides);
+    refreshPinStates();
+    reload(true);
+    if (*searchResults)
+        runSearch(false);
+}
+
+} // namespace corvane
