@@ -74,7 +74,7 @@ private:
             // tr: Backup Health, Older backups row: how many of the older backups are scanned.
             return engineString({"%lld of %lld scanned", scan_.progress->scanned, scan_.progress->total});
         // tr: Backup Health, Older backups row: every older backup is scanned.
-        return engineString({"All %lld scanned", scan_.progress->total});
+        return engineString({platform::counted("All %lld scanned", "All %lld scanned"), scan_.progress->total});
     }
 
     std::optional<std::string> stateText() const

@@ -50,7 +50,7 @@ void addProblems(std::vector<std::string>& parts, const std::vector<WidgetDay>& 
         parts.push_back(engineString({"%lld didn’t finish", unfinished}));
     if (const std::int64_t stalls = sum(days, &WidgetDay::stalls); stalls > 0)
         // tr: Widget VoiceOver: backups that stalled in the strip's days.
-        parts.push_back(engineString({"%lld stalled", stalls}));
+        parts.push_back(engineString({platform::counted("%lld stalled", "%lld stalled"), stalls}));
 }
 
 std::vector<WidgetDay> daysOf(

@@ -82,9 +82,9 @@ std::optional<std::string> BrowserText::glanceRowNote(const GlanceItem& item)
 
 std::string BrowserText::scanSpanHelp(platform::Time start, platform::Time end) const
 {
-    // tr: Tooltip of a document's row in At a Glance. Both %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
+    // tr: Tooltip of a document's row in At a Glance. Both %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
     return localized({"Found by comparing the backups of %@ and %@, so it changed some time between them.",
-        dateAndTime(start, DateForm::inSentence), dateAndTime(end, DateForm::inSentence)});
+        dateInSentence(start), dateInSentence(end)});
 }
 
 std::optional<std::string> BrowserText::glanceRowHelp(const GlanceItem& item) const

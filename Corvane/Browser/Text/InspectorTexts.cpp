@@ -96,10 +96,10 @@ Fact BrowserText::onThisMac(const FileLookup& lookup, const std::string& path) c
     } else if (stat->state == ItemState::file) {
         const std::string size = ByteSize::string(stat->size, UILanguage::currentLocale());
         // tr: The inspector's On this Mac for a file: “1.2 MB, changed today, 14:10”, “…, changed Thu 1 Oct, 14:10”.
-        fact.value = localized({"%@, changed %@", size, dateAndTime(stat->mtime, DateForm::inSentence)});
+        fact.value = localized({"%@, changed %@", size, dateInSentence(stat->mtime)});
     } else {
-        // tr: The inspector's On this Mac for a folder. %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
-        fact.value = localized({"changed %@", dateAndTime(stat->mtime, DateForm::inSentence)});
+        // tr: The inspector's On this Mac for a folder. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
+        fact.value = localized({"changed %@", dateInSentence(stat->mtime)});
     }
     return fact;
 }

@@ -16,11 +16,6 @@ using platform::ui::StyledText;
 
 namespace {
 
-std::string mentioned(const BrowserText& text, platform::Time date)
-{
-    return text.dateAndTime(date, BrowserText::DateForm::inSentence);
-}
-
 /// The disk that all items with a known disk have in common.
 template <class Item, class DiskOf>
 std::optional<std::string> commonDisk(const std::vector<Item>& items, const DiskOf& diskOf)
@@ -120,8 +115,8 @@ std::string BrowserText::lastCopyMaybeLater(const SpanningSet& stretch) const
 std::string BrowserText::lastCopyMaybeLaterHelp(const SpanningSet& stretch) const
 {
     return sentences({
-        // tr: Tooltip of the inspector's Last copy in. %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
-        localized({"It was deleted some time before %@.", mentioned(*this, stretch.until.date)}),
+        // tr: Tooltip of the inspector's Last copy in. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
+        localized({"It was deleted some time before %@.", dateInSentence(stretch.until.date)}),
         stretchInBetween(stretch),
         // tr: Last sentence of the tooltip of the inspector's Last copy in.
         localized({"A backup in between may hold a newer copy."}),
@@ -133,15 +128,15 @@ std::string BrowserText::stretchInBetween(const SpanningSet& stretch) const
     if (stretch.inner.empty())
         return {};
     const BackupMention& first = stretch.inner.front();
-    const std::string date = mentioned(*this, first.date);
+    const std::string date = dateInSentence(first.date);
     if (stretch.inner.size() > 1)
-        // tr: Inside tooltips. %lld: 2 or more. Both %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
+        // tr: Inside tooltips. %lld: 2 or more. Both %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
         return localized({"%lld backups lie in between, from %@ to %@.", stretch.inner.size(), date,
-            mentioned(*this, stretch.inner.back().date)});
+            dateInSentence(stretch.inner.back().date)});
     if (first.disk)
-        // tr: Inside tooltips. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10”; %2$@: a disk's name.
+        // tr: Inside tooltips. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article); %2$@: a disk's name.
         return localized({"The backup of %@ on %@ lies in between.", date, *first.disk});
-    // tr: Inside tooltips. %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
+    // tr: Inside tooltips. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
     return localized({"The backup of %@ lies in between.", date});
 }
 
@@ -159,11 +154,11 @@ std::string BrowserText::stretchIncludesNote(const SpanningSet& stretch)
 std::string BrowserText::innerBackupHelp(const SpanningSet& stretch) const
 {
     // tr: Tooltip and inspector of a backup whose changes are listed with a later one. Both %@: “today, 14:10”,
-    // “Thu 1 Oct, 14:10”.
+    // “Thu 1 Oct, 14:10” (with its article).
     return localized({"This backup lies inside a stretch Quillmere knows only as a whole: the changes from %@ to %@, "
                       "listed under the later backup. Which of them were already in this backup isn’t known, and a "
                       "file that existed only around it isn’t in any list. Find in Backups looks in the backup itself.",
-        mentioned(*this, stretch.since.date), mentioned(*this, stretch.until.date)});
+        dateInSentence(stretch.since.date), dateInSentence(stretch.until.date)});
 }
 
 std::string BrowserText::innerGroupTitle(const ChangeGroup::Header& header) const
@@ -178,7 +173,7 @@ StyledText BrowserText::listedWithLine(const BackupMention& later, bool isLinked
     if (!isLinked)
         return line;
     const std::string url = backupLinkURL(later.id);
-    for (const std::string& part : {mentioned(*this, later.date), formatted(later.date, "jmm")}) {
+    for (const std::string& part : {dateAndTime(later.date, DateForm::inSentence), formatted(later.date, "jmm")}) {
         if (std::optional<StyledText> text = linkingPart(line, part, url))
             return std::move(*text);
     }
@@ -220,13 +215,13 @@ std::string BrowserText::innerBackupsSentence(const std::vector<BrowseBackup>& b
     const std::optional<std::string> laterDisk = commonDisk(backups, diskOfLaterBackup);
 
     if (backups.size() == 1) {
-        const std::string date = mentioned(*this, backups.front().date);
+        const std::string date = dateInSentence(backups.front().date);
         if (disk && laterDisk)
-            // tr: In the banner above search results. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10”; then two disks' names.
+            // tr: In the banner above search results. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article); then two disks' names.
             return localized({"The backup of %@ on %@ is known only as part of the next backup on %@: a file that "
                               "existed only around it isn’t listed.",
                 date, *disk, *laterDisk});
-        // tr: In the banner above search results. %@: “today, 14:10”, “Thu 1 Oct, 14:10”.
+        // tr: In the banner above search results. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
         return localized({"The backup of %@ is known only as part of a later backup: a file that existed only around "
                           "it isn’t listed.",
             date});
