@@ -37,6 +37,18 @@ std::optional<Placeholder> readPlaceholder(std::string_view text)
     return found;
 }
 
+/// Spanish contracts "de el" to "del" and "a el" to "al". Only a date's article, which is followed by a no-break
+/// space, is contracted: a file that is named "el plan" keeps its name.
+void appendValue(std::string& text, std::string_view value, const Locale& locale)
+{
+    const bool endsInPreposition = text.ends_with(" de ") || text.ends_with(" a ");
+    if (endsInPreposition && value.starts_with("el\u00A0") && locale.language() == "es") {
+        text.pop_back();
+        value.remove_prefix(1);
+    }
+    text += value;
+}
+
 } // namespace
 
 std::optional<std::string> fillPlaceholders(
@@ -64,7 +76,7 @@ std::optional<std::string> fillPlaceholders(
         if (placeholder->isNumber)
             result += numberText(std::get<std::int64_t>(values[index]), locale);
         else
-            result += repairedUTF8(std::get<std::string>(values[index]));
+            appendValue(result, repairedUTF8(std::get<std::string>(values[index])), locale);
         format.remove_prefix(placeholder->length);
     }
 }

@@ -75,7 +75,8 @@ private:
 };
 
 /// `format` with its placeholders filled from `values`, in one pass: placeholders within values are plain text. Nothing
-/// where a placeholder is unknown, asks for a value that isn't there or that is of the other kind.
+/// where a placeholder is unknown, asks for a value that isn't there or that is of the other kind. In Spanish a
+/// preposition contracts with the article of a date that follows: "la copia de %@" gives "la copia del 8 oct".
 std::optional<std::string> fillPlaceholders(
     std::string_view format, const std::vector<LocalizableText::Value>& values, const Locale& locale);
 

@@ -35,7 +35,8 @@ std::string BrowserText::listLimitNote(const ChangeListing& listing) const
             {shown, localized({"It stops partway through the changes not backed up yet: counts of visible changes "
                                "there include only the ones shown. Package and hidden counts are exact."})});
     const std::string date = dateInSentence(backup->date);
-    // tr: Follows “Showing the first … visible items …”. “It”: the list. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article).
+    // tr: Follows “Showing the first … visible items …”. “It”: the list. %@: “today, 14:10”, “Thu 1 Oct, 14:10” (with
+    // its article).
     return sentences({shown, localized({"It stops partway through the backup of %@: counts of visible changes there "
                                         "include only the ones shown. Package and hidden counts are exact.",
                                  date})});

@@ -217,7 +217,8 @@ std::string BrowserText::innerBackupsSentence(const std::vector<BrowseBackup>& b
     if (backups.size() == 1) {
         const std::string date = dateInSentence(backups.front().date);
         if (disk && laterDisk)
-            // tr: In the banner above search results. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article); then two disks' names.
+            // tr: In the banner above search results. %1$@: “today, 14:10”, “Thu 1 Oct, 14:10” (with its article); then
+            // two disks' names.
             return localized({"The backup of %@ on %@ is known only as part of the next backup on %@: a file that "
                               "existed only around it isn’t listed.",
                 date, *disk, *laterDisk});
