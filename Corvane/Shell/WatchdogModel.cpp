@@ -196,7 +196,21 @@ void WatchdogModel::setPopoverVisible(bool isVisible)
     if (!isVisible)
         return;
     refreshTrackingLine(system.now());
-    trackingTimer_ = RepeatingTimer(3, 1, [this] { refreshTrackingLine(system.now()); });
+    trackingTimer_ = RepeatingTimer(3, 1, [this] {
+        refreshTrackingLine(system.now());
+        followRunningBackup();
+    });
+}
+
+/// The sampler reads Time Machine's status far more often than it is checked here. While the popover is open, a check
+/// follows whenever the sampler has seen a backup begin, get on or end.
+void WatchdogModel::followRunningBackup()
+{
+    const std::optional<PipelineStatus> engine = pipelineStatus();
+    if (!engine || !engine->backup || engine->backupReadAt <= *lastChecked)
+        return;
+    if ((engine->backup->running || snapshot->isRunning()) && engine->backup != snapshot->status)
+        refresh(true);
 }
 
 void WatchdogModel::refreshTrackingLine(Time now)

@@ -77,7 +77,8 @@ public:
     /// While Full Disk Access is missing: probes for it, and starts a check once it is there.
     void checkFullDiskAccess();
 
-    /// While the popover is visible its lines are kept current, and missing access is probed more often.
+    /// While the popover is visible its lines are kept current, a running backup is followed, and missing access is
+    /// probed more often.
     void setPopoverVisible(bool isVisible);
     void refreshTrackingLine(platform::Time now);
     /// The time that the three lines below are written for.
@@ -96,6 +97,7 @@ private:
     void updatePendingCount(const std::optional<platform::Time>& previousBackup);
     void notifyOfMissingAccess();
     void rescheduleAccessTimer();
+    void followRunningBackup();
     void publish(const std::optional<BackupStall>& stall, platform::Time now);
 
     Notifier notifications_;

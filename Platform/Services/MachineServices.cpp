@@ -1,12 +1,50 @@
 #include "Platform/Services/MachineServices.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/ItemCopy.h"
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
+#include "Platform/Foundation/PropertyList.h"
+#include "Platform/Foundation/SystemError.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Services/Installation.h"
 
 namespace platform {
+namespace {
+
+/// Never replaces a file that `tmutil` writes at the same moment.
+void createEmptyPreferences(const std::string& file)
+{
+    files::createFolders(paths::parent(file));
+    const std::string draft = concat(file, ".", newUUID());
+    files::writeAtomically(draft, PropertyList().xml());
+    try {
+        files::moveToFreeName(draft, file);
+    } catch (const SystemError&) {
+        files::remove(draft);
+        throw;
+    }
+}
+
+/// Whether Time Machine has a destination. Its preferences file exists afterwards.
+bool prepareTimeMachine()
+{
+    const std::string file = machine::path(machine::timeMachinePreferences);
+    try {
+        if (!files::exists(file))
+            createEmptyPreferences(file);
+        const PropertyList preferences = PropertyList::read(file);
+        const PropertyList* destinations = preferences["Destinations"];
+        return destinations && destinations->array() && !destinations->array()->empty();
+    } catch (const std::exception& error) {
+        Log("services").error("Time Machine's preferences: ", Private{error.what()});
+        return false;
+    }
+}
+
+} // namespace
 
 void startMachineServices()
 {
@@ -18,7 +56,7 @@ void startMachineServices()
         }
     };
     start(machine::path(machine::fseventsd));
-    if (files::exists(machine::path(machine::timeMachinePreferences)))
+    if (prepareTimeMachine())
         start(installation::program("backupd"));
 }
 

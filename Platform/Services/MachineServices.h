@@ -6,6 +6,9 @@ namespace platform {
 /// (fseventsd) and, if Time Machine has been set up, the backup scheduler (backupd). Each exits at once if it is
 /// running already, and the scheduler also if automatic backups are off. They run outside the mount namespace and
 /// outlive the caller. Doesn't wait for them; failures are logged.
+///
+/// A new machine also gets Time Machine's preferences file, which a Mac has from the start. Without the file, "no
+/// backup disk set up" could not be told from "can't be read".
 void startMachineServices();
 
 } // namespace platform

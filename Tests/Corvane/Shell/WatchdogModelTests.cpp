@@ -179,6 +179,33 @@ TEST_F(WatchdogModelTest, ThePopoversLinesAreKeptCurrentOnlyWhileItIsVisible)
     EXPECT_EQ(model.textNow(), executor.now());
 }
 
+TEST_F(WatchdogModelTest, AnOpenPopoverFollowsARunningBackup)
+{
+    useFakeTimeMachine();
+    setLastBackup(executor.now() - hour);
+    PipelineStatus engine;
+    model.pipelineStatus = [&] { return engine; };
+    model.recentStatus = [&] { return engine.backup; };
+    const auto samplerReads = [&](const TMStatus& status) {
+        engine.backup = status;
+        engine.backupReadAt = executor.now() + 1;
+        executor.advance(3);
+        finishCheck();
+    };
+    model.start();
+    finishCheck();
+
+    samplerReads({.running = true, .backupPhase = "Starting"});
+    EXPECT_FALSE(model.status->isBackingUp);
+    model.setPopoverVisible(true);
+    samplerReads({.running = true, .backupPhase = "Copying", .percent = 0.5});
+    EXPECT_THAT(model.status->subtitle.value_or(""), testing::EndsWith("Copying 50%"));
+    samplerReads({});
+    EXPECT_FALSE(model.status->isBackingUp);
+    samplerReads({});
+    EXPECT_EQ(checks, 3);
+}
+
 TEST_F(WatchdogModelTest, TheLoginSwitchShowsWhatTheDesktopReports)
 {
     machine.write("bin/Quillmere", "");
