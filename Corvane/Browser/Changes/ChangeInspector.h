@@ -1,10 +1,11 @@
 #pragma once
 
-#include "Corvane/Browser/Text/Fact.h"
 #include "Platform/Interface/Element.h"
-#include "Sources/Browse/BrowseChange.h"
+#include "Sources/Browse/FileHistory.h"
 
 #include <memory>
+#include <optional>
+#include <string>
 
 namespace corvane {
 
@@ -17,6 +18,11 @@ struct ChangeInspector {
     bool attention = false; // the backups' status calls for attention
 
     platform::ui::Element body() const;
+
+    friend bool operator==(const ChangeInspector&, const ChangeInspector&) = default;
 };
+
+/// The history that the model has loaded for its selection, if it is that of `path`.
+std::optional<FileHistory> inspectedHistory(const BrowserModel& model, const std::string& path);
 
 } // namespace corvane

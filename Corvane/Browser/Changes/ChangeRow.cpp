@@ -20,23 +20,28 @@ std::string approximateTimeHelp()
 Element ChangeRow::body() const
 {
     const bool isApproximate = change.changedAt && change.changedAtIsApproximate;
-    const std::string time = change.changedAt ? text.approximateTime(*change.changedAt, backupDate) : "";
+    const std::string timeText = change.changedAt ? text.approximateTime(*change.changedAt, backupDate) : "";
+
+    const Element name = Text(change.name()) | truncated(Truncation::middle);
+    const Element folder = Text(text.pathDisplay(platform::paths::parent(change.path))) | font(11) |
+                           foreground(Color::secondary) | truncated(Truncation::head);
+    const Element kind = Text(BrowserText::changeKind(change)) | idealSize();
+    const Element time = when(change.changedAt, [&] {
+        return Text(isApproximate ? timeText + " ≈" : timeText) | equalDigits() | lineLimit(1) | shrinkable(0.75) |
+               tooltip(isApproximate ? approximateTimeHelp() : "") |
+               speech({.label = text.aboutTime(change, backupDate)});
+    });
+    const Element kindAndTime =
+        environment()[narrowChangeRows]
+            ? VStack({.alignment = Horizontal::trailing, .spacing = 1}, {kind, time}) | font(11) | idealSize()
+            : HStack({.spacing = 10}, {kind, time | frame({.width = 84, .alignment = Alignment::trailing})});
+
     return HStack({.spacing = 10},
                {
                    FileIcon{change.path, change.isFolder, 24},
-                   VStack({.alignment = Horizontal::leading, .spacing = 1},
-                       {
-                           Text(change.name()) | truncated(Truncation::middle),
-                           Text(text.pathDisplay(platform::paths::parent(change.path))) | font(11) |
-                               foreground(Color::secondary) | truncated(Truncation::head),
-                       }) |
+                   VStack({.alignment = Horizontal::leading, .spacing = 1}, {name, folder}) |
                        fillWidth(Horizontal::leading),
-                   Text(BrowserText::changeKind(change)) | foreground(Color::secondary) | idealSize() |
-                       padding({.leading = 2}),
-                   Text(isApproximate ? time + " ≈" : time) | foreground(Color::secondary) | equalDigits() |
-                       lineLimit(1) | shrinkable(0.75) | frame({.width = 84, .alignment = Alignment::trailing}) |
-                       tooltip(isApproximate ? approximateTimeHelp() : "") |
-                       speech({.label = text.aboutTime(change, backupDate)}),
+                   kindAndTime | foreground(Color::secondary) | padding({.leading = 2}),
                }) |
            font(13) | padding({.vertical = 3}) | speech({.children = Speech::Children::combined});
 }

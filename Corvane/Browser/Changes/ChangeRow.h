@@ -2,11 +2,16 @@
 
 #include "Corvane/Browser/Text/BrowserText.h"
 #include "Platform/Interface/Element.h"
+#include "Platform/Interface/Environment.h"
 
 #include <optional>
 #include <string>
 
 namespace corvane {
+
+/// In a list narrower than this, a row puts the time below the kind of change to leave room for the name.
+inline constexpr double narrowChangeRowsBelow = 440;
+inline const platform::ui::EnvironmentKey<bool> narrowChangeRows{false};
 
 /// One change in a list: icon, name and folder, the kind of change and its time.
 struct ChangeRow {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "CorvaneAppModel/BrowserKept.h"
+#include "Platform/Threads/Task.h"
 #include "Sources/Pipeline/PipelineStatus.h"
 #include "Sources/WatchdogStatus/TrackingStatus.h"
 
@@ -26,9 +28,7 @@ class RestoreLedger;
 class StoreBrowser;
 class VersionReader;
 class WatchdogModel;
-enum class BrowserDestination;
 struct BackupObservation;
-struct BrowserKept;
 
 /// Opens, keeps and closes the one browser window, and remembers its state for the next one. Main thread only, apart
 /// from the static functions that say otherwise.
@@ -85,6 +85,7 @@ public:
 private:
     struct OpenWindow;
 
+    void forgetRemovedDestinations();
     std::shared_ptr<BrowserModel> makeLiveModel();
     void makeWindow(const std::shared_ptr<WatchdogModel>& watchdog);
     void windowDidBecomeKey();
@@ -94,8 +95,9 @@ private:
     void tearDown();
 
     std::unique_ptr<OpenWindow> open_;
-    std::unique_ptr<BrowserKept> kept_; // what the next window opens with
+    BrowserKept kept_; // what the next window opens with
     std::shared_ptr<PinnedFoldersMemory> pinMemory_;
+    platform::OwnedTasks tasks_;
 };
 
 /// The user's visibility choices; in memory only for a scratch store. Any thread may use it.

@@ -1,0 +1,122 @@
+#include "Corvane/Browser/Window/BrowserWindowController.h"
+
+#include "Corvane/Browser/Model/UnavailableBrowser.h"
+#include "Corvane/Shell/AppPreferences.h"
+#include "Corvane/Shell/PipelineService.h"
+#include "CorvaneAppModel/FolderOverridesStore.h"
+#include "Platform/Foundation/Invocation.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Sources/Backups/Disks/BackupDiskTurns.h"
+#include "Sources/Backups/Disks/LiveFileSystem.h"
+#include "Sources/Backups/Disks/LiveSnapshotMounter.h"
+#include "Sources/Backups/TimeMachine/TMPreferences.h"
+#include "Sources/Base/JournalPath.h"
+#include "Sources/Base/StoreLocation.h"
+#include "Sources/Index/DestinationRoute.h"
+#include "Sources/Index/Sampling/LiveEventClock.h"
+#include "Sources/Index/Sampling/TMLocalSnapshots.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/StoreBrowser/StoreBrowser.h"
+#include "Sources/Versions/LiveVersionProvider.h"
+#include "Sources/Versions/RestoreLedger.h"
+
+#include <atomic>
+
+namespace corvane {
+namespace {
+
+std::atomic<bool> isVersionReaderUsed = false;
+
+std::string storeOrDefault() { return PipelineService::storeURL().value_or(StoreLocation::defaultStore()); }
+
+std::shared_ptr<VersionReader> makeVersionReader()
+{
+    const auto reader = std::make_shared<VersionReader>(VersionCache::startSession(VersionCache::defaultParent()),
+        LiveEventClock(platform::machine::dataVolume).storeUUID());
+    reader->setDiskTurns(BrowserWindowController::sharedDiskTurns());
+    reader->setRoute(DestinationRoute::makeResolver(storeOrDefault(), TMPreferences::filePath()));
+    return reader;
+}
+
+} // namespace
+
+const std::shared_ptr<VersionReader>& BrowserWindowController::sharedVersionReader()
+{
+    static const auto& reader = *new std::shared_ptr(makeVersionReader());
+    return reader;
+}
+
+const std::shared_ptr<VersionReader>& BrowserWindowController::useVersionReader()
+{
+    isVersionReaderUsed = true;
+    return sharedVersionReader();
+}
+
+bool BrowserWindowController::versionReaderUsed() { return isVersionReaderUsed; }
+
+const std::shared_ptr<RestoreLedger>& BrowserWindowController::sharedRestoreLedger()
+{
+    static const auto& ledger =
+        *new std::shared_ptr(std::make_shared<RestoreLedger>(RestoreLedger::besideStore(storeOrDefault())));
+    return ledger;
+}
+
+const std::shared_ptr<BackupDiskTurns>& BrowserWindowController::sharedDiskTurns()
+{
+    static const auto& turns = *new std::shared_ptr(std::make_shared<BackupDiskTurns>());
+    return turns;
+}
+
+const FolderOverridesStore& sharedOverridesStore()
+{
+    static const auto& store = *new FolderOverridesStore(appPreferences());
+    return store;
+}
+
+std::shared_ptr<StoreBrowser> BrowserWindowController::makeStoreBrowser(const std::string& store)
+{
+    static const auto& backupList = *new BackupListProvider(StoreBrowser::urlBox(TMPreferences::filePath()));
+    const auto browser = std::make_shared<StoreBrowser>(
+        store, std::make_shared<LiveFileSystem>(), JournalPath::realPath(platform::folders::home()));
+    browser->backupList = backupList;
+    return browser;
+}
+
+std::shared_ptr<ChangeBrowsing> BrowserWindowController::makeSource()
+{
+    try {
+        return makeStoreBrowser(
+            StoreLocation::resolve(platform::invocation::arguments(), platform::invocation::environment()));
+    } catch (const StoreLocation::Refused& refusal) {
+        return std::make_shared<UnavailableBrowser>(refusal.what());
+    }
+}
+
+std::shared_ptr<LiveVersionProvider> BrowserWindowController::makeVersionProvider(
+    const std::shared_ptr<ChangeBrowsing>& source)
+{
+    const auto browser = std::dynamic_pointer_cast<StoreBrowser>(source);
+    LiveVersionProvider::Inputs inputs;
+    inputs.localSnapshots = std::make_shared<TMLocalSnapshots>(true);
+    // Held weakly: the source holds the provider for its boundary states.
+    inputs.listedBackups = [weakSource = std::weak_ptr(source)] {
+        const auto held = weakSource.lock();
+        return held ? StoreBrowser::listedBackupDates(*held, TMPreferences::filePath()) : std::nullopt;
+    };
+    inputs.storedBackups = [store = browser ? std::optional(browser->url()) : std::nullopt] {
+        return (store ? ChangeIndexStore::peekBackups(*store) : std::nullopt).value_or(std::vector<BackupPoint>());
+    };
+    return std::make_shared<LiveVersionProvider>(useVersionReader(), std::move(inputs), sharedRestoreLedger());
+}
+
+void BrowserWindowController::cleanUpEarlierRuns()
+{
+    constexpr double unmountTimeout = 60;
+    sharedRestoreLedger()->cleanUp();
+    const VersionCache& cache = sharedVersionReader()->cache();
+    LiveSnapshotMounter mounter(cache.mountRoot(), VersionCache::defaultParent(), unmountTimeout);
+    VersionCache::removeStaleSessions(
+        mounter, VersionCache::defaultParent(), cache.root(), VersionCache::isProcessAlive, platform::Time::now());
+}
+
+} // namespace corvane
