@@ -46,6 +46,7 @@ Popover::~Popover() { leaveWindows(*this); }
 void Popover::open(Element content, std::optional<QRect> anchor)
 {
     anchor_ = anchor;
+    sinceOpened_.start();
     scene().show(std::move(content) | clipped(Shape::roundedRectangle(cardRadius)) | padding(card_.margin()) |
                  changeEnvironment([this](Environment& environment) { environment.dismiss = dismiss_; }));
     refresh();
@@ -63,6 +64,14 @@ bool Popover::hasJustLostFocus() const
     return sinceFocusLost_.isValid() && !sinceFocusLost_.hasExpired(clickDuration);
 }
 
+/// A Wayland compositor may put the popover far from the icon. Where the focus follows the pointer, the windows that the
+/// pointer crosses on its way there take the focus, and that must not close the popover.
+bool Popover::mayPointerBeOnItsWay() const
+{
+    constexpr int travelTime = 1500; // milliseconds
+    return windowSystem::isWayland() && sinceOpened_.isValid() && !sinceOpened_.hasExpired(travelTime);
+}
+
 void Popover::place()
 {
     const QScreen* screen = anchor_ ? QGuiApplication::screenAt(anchor_->center()) : nullptr;
@@ -76,7 +85,9 @@ void Popover::place()
 bool Popover::event(QEvent* event)
 {
     const bool result = SceneWidget::event(event);
-    if (event->type() == QEvent::WindowDeactivate && isVisible()) {
+    if (event->type() == QEvent::Enter) {
+        sinceOpened_.invalidate();
+    } else if (event->type() == QEvent::WindowDeactivate && isVisible() && !mayPointerBeOnItsWay()) {
         sinceFocusLost_.start();
         hide();
     } else if (event->type() == QEvent::Show && !event->spontaneous()) {

@@ -35,12 +35,14 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
 
 private:
+    bool mayPointerBeOnItsWay() const;
     void place();
 
     FloatingCard card_{*this};
     std::function<void(bool)> changed_;
     const Handler<> dismiss_{[this] { hide(); }};
     std::optional<QRect> anchor_;
+    QElapsedTimer sinceOpened_; // until the pointer has entered
     QElapsedTimer sinceFocusLost_;
 };
 

@@ -121,12 +121,11 @@ struct StatusItem::Impl {
     /// A status notifier learns its place only from a click.
     static std::optional<QRect> placeOfClick(QPoint reported)
     {
-        if (!windowSystem::knowsPointerPosition() && reported.isNull())
+        if (!windowSystem::isWayland())
+            return QRect(QCursor::pos(), QSize(1, 1));
+        if (reported.isNull())
             return std::nullopt;
-        const QPoint point = windowSystem::knowsPointerPosition()
-                                 ? QCursor::pos()
-                                 : reported / QGuiApplication::primaryScreen()->devicePixelRatio();
-        return QRect(point, QSize(1, 1));
+        return QRect(reported / QGuiApplication::primaryScreen()->devicePixelRatio(), QSize(1, 1));
     }
 
     void toggle(std::optional<QRect> clickedPlace)

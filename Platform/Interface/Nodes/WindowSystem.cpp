@@ -44,7 +44,11 @@ bool hasCompositor()
     return reply && reply->owner != XCB_WINDOW_NONE;
 }
 
-bool knowsPointerPosition() { return x11Connection() && !qEnvironmentVariableIsSet("WAYLAND_DISPLAY"); }
+bool isWayland()
+{
+    return QGuiApplication::platformName().startsWith(QLatin1String("wayland")) ||
+           (x11Connection() && qEnvironmentVariableIsSet("WAYLAND_DISPLAY"));
+}
 
 void makePartOfDesktop(QWidget& window)
 {

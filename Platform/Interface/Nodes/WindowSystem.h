@@ -9,9 +9,9 @@ namespace platform::ui::windowSystem {
 /// Whether translucent windows are blended with what lies behind them. Otherwise their clear parts are black.
 bool hasCompositor();
 
-/// Whether the pointer's position is known while it is over other programs' windows. Wayland doesn't tell, not even
-/// through Xwayland.
-bool knowsPointerPosition();
+/// Whether the session runs on Wayland, natively or through Xwayland. The pointer's position over other programs is
+/// unknown there, and the compositor may decide where windows go.
+bool isWayland();
 
 /// Keeps a window out of task bars and pagers and puts it on all workspaces. Call it each time before the window is
 /// shown: the window manager forgets it when the window is hidden.
