@@ -64,8 +64,8 @@ bool Popover::hasJustLostFocus() const
     return sinceFocusLost_.isValid() && !sinceFocusLost_.hasExpired(clickDuration);
 }
 
-/// A Wayland compositor may put the popover far from the icon. Where the focus follows the pointer, the windows that the
-/// pointer crosses on its way there take the focus, and that must not close the popover.
+/// A Wayland compositor may put the popover far from the icon. Where the focus follows the pointer, the windows that
+/// the pointer crosses on its way there take the focus, and that must not close the popover.
 bool Popover::mayPointerBeOnItsWay() const
 {
     constexpr int travelTime = 1500; // milliseconds
