@@ -1,5 +1,6 @@
 #include "Corvane/Browser/Find/FindInBackupsFolder.h"
 
+#include "Corvane/Browser/Model/BrowserModel.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/Desktop/Dialogs.h"
 #include "Platform/Interface/Desktop/Window.h"
@@ -21,6 +22,12 @@ std::optional<std::string> chooseFindInBackupsFolder(const std::optional<std::st
     };
     const std::optional<std::string> chosen = platform::ui::runFolderDialog(dialog, platform::ui::Window::key());
     return chosen ? std::optional(JournalPath::realPath(*chosen)) : std::nullopt;
+}
+
+void findInChosenFolder(std::shared_ptr<BrowserModel> model)
+{
+    if (const std::optional<std::string> folder = chooseFindInBackupsFolder())
+        model->openFindInBackups(std::nullopt, folder);
 }
 
 } // namespace corvane
