@@ -94,7 +94,9 @@ TEST_F(Finding, SubfoldersOpenInPlaceAndStayOpenInOlderBackups)
 TEST_F(Finding, EveryFailureBecomesAProblemToGoOnFrom)
 {
     using Kind = FindProblem::Kind;
-    const auto fail = [&](std::map<std::int64_t, ReadError> failures) { lister->failures.setValue(std::move(failures)); };
+    const auto fail = [&](std::map<std::int64_t, ReadError> failures) {
+        lister->failures.setValue(std::move(failures));
+    };
     const ReadError removed = ReadError::Kind::backupNotOnDestination;
     fail({{backup(0).id, removed}, {backup(48).id, ReadError::failed("disk error")}});
     model.find();

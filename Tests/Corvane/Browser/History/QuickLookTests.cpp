@@ -1,4 +1,5 @@
 #include "Corvane/Browser/History/QuickLookController.h"
+#include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
@@ -11,6 +12,18 @@ using namespace corvane;
 using namespace platform::ui;
 
 namespace {
+
+/// Windows need the application, and it has to be there before any test of this program shows a view.
+class WithApplication : public testing::Environment {
+    void SetUp() override
+    {
+        static int count = 1;
+        static char name[] = "test-history";
+        static char* arguments[] = {name, nullptr};
+        [[maybe_unused]] static auto* const application = new Application(count, arguments, "Quillmere");
+    }
+};
+[[maybe_unused]] const auto* const withApplication = testing::AddGlobalTestEnvironment(new WithApplication);
 
 TEST(QuickLook, ThePanelFollowsTheKeysAndTheOwnerOfTheItems)
 {

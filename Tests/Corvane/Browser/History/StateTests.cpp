@@ -63,8 +63,8 @@ TEST_F(Reading, TheBackupDiskIsReadWithoutAClickOnlyOnRequestAndUpToTheLimit)
         const VersionKey which{key.path, backup(++hours)};
         versions->set(which.backup, {test.source});
         reads.checkVersion(which, test.request);
-        EXPECT_TRUE(test.state ? waitUntil([&] { return *reads.state(which) == *test.state; })
-                               : reaches<VersionReady>(which))
+        EXPECT_TRUE(
+            test.state ? waitUntil([&] { return *reads.state(which) == *test.state; }) : reaches<VersionReady>(which))
             << hours;
     }
     const auto requests = versions->requests.value();
@@ -192,8 +192,9 @@ TEST(Comparing, AResultHoldsUntilThisMacsFilesMayHaveChanged)
     const auto linesAdded = [&] {
         const ComparisonKey key{folder / "old", folder / "new", comparisons.macGeneration()};
         comparisons.compare(key);
-        return waitUntil([&] { return comparisons.comparison(key) != nullptr; }) ? comparisons.comparison(key)->diff->added
-                                                                                : 0;
+        return waitUntil([&] { return comparisons.comparison(key) != nullptr; })
+                   ? comparisons.comparison(key)->diff->added
+                   : 0;
     };
     EXPECT_EQ(linesAdded(), 1u);
     files::writeQuickly(folder / "new", "a\nb\nc\n");

@@ -53,7 +53,8 @@ TEST(HistoryWording, UnknownBackupsFallBeforeBetweenAndAfterTheVersions)
     history.notIndexedBefore = backup(12);
     EXPECT_THAT(cards(history), ElementsAre("Not indexed: 2 backups", "Not known: 5 backups"));
 
-    history.versions = {version(10, 9, FileVersion::Unknown{backup(8)}), version(3, 1, FileVersion::Unknown{backup(0)})};
+    history.versions = {
+        version(10, 9, FileVersion::Unknown{backup(8)}), version(3, 1, FileVersion::Unknown{backup(0)})};
     history.versions[1].trust = BackupTrust::estimated;
     history.versions[1].certainty = Certainty::inferred;
     history.versions[1].provenance = FileVersion::Provenance::both;
@@ -61,10 +62,10 @@ TEST(HistoryWording, UnknownBackupsFallBeforeBetweenAndAfterTheVersions)
                                     "Not known: 2 backups", "Today: 11:10 ≈ ? externaldrive", "Not known: Today"));
     EXPECT_EQ(cards(history, true).front(), "Not read yet: 2 backups");
     EXPECT_EQ(facts(history, 0).back(), "After it: Not known in the backups from today, 06:10 to today, 07:10");
-    EXPECT_THAT(facts(history, 1),
-        ElementsAre("First in backup: Today, 11:10 · Changed", "Last in backup: Today, 13:10",
-            "After it: Not known from the backup from today, 14:10 on", "Facts from: The index, checked in the backups",
-            "Certainty: Inferred"));
+    EXPECT_THAT(
+        facts(history, 1), ElementsAre("First in backup: Today, 11:10 · Changed", "Last in backup: Today, 13:10",
+                               "After it: Not known from the backup from today, 14:10 on",
+                               "Facts from: The index, checked in the backups", "Certainty: Inferred"));
 
     history.notIndexedBefore.reset();
     EXPECT_EQ(cards(history).front(), "Not known: 3 backups");
@@ -95,9 +96,9 @@ TEST(HistoryWording, AFileThatWasOnlyInTheCloudIsNotCalledDeletedWithoutEvidence
     EXPECT_THAT(cards(history), ElementsAre("Today: 09:10", "Only in iCloud: since today, 10:10"));
     history.onThisMac = FileLookup::missing();
     EXPECT_EQ(cards(history).back(), "This Mac: Not on this Mac ≈");
-    EXPECT_THAT(facts(history, 0),
-        ElementsAre(testing::_, "After it: Only in iCloud · not in backups since today, 10:10",
-            "This Mac: Not on this Mac", "Backups: Newest copy in a backup"));
+    EXPECT_THAT(
+        facts(history, 0), ElementsAre(testing::_, "After it: Only in iCloud · not in backups since today, 10:10",
+                               "This Mac: Not on this Mac", "Backups: Newest copy in a backup"));
     history.versions[0].deletedAfterOnlyInCloud = backup(1);
     EXPECT_EQ(cards(history).back(), "Deleted: by Today, 13:10");
     EXPECT_EQ(facts(history, 0)[2], "Deleted: Gone from the backup from today, 13:10");
