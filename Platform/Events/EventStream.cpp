@@ -194,7 +194,7 @@ void EventStream::Worker::run()
     }
 }
 
-/// The service has ended. The one that follows says in the history what it missed.
+/// The service has ended. Its successor finds out what changed meanwhile and adds it to the history.
 void EventStream::Worker::reconnect()
 {
     if (!files::isFolder(address_.machineRoot))
@@ -260,6 +260,7 @@ void EventStream::Worker::take(const Reply& reply)
         known_ = std::max(known_, reply.id);
         return;
     case Reply::Kind::refused:
+    case Reply::Kind::working:
     case Reply::Kind::leaving: return;
     }
 }

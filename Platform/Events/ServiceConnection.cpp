@@ -116,6 +116,14 @@ bool ServiceConnection::send(Question question, std::uint64_t argument, std::str
 
 std::optional<Reply> ServiceConnection::receive(double seconds)
 {
+    std::optional<Reply> reply = receiveOne(seconds);
+    while (reply && reply->kind == Reply::Kind::working)
+        reply = receiveOne(seconds);
+    return reply;
+}
+
+std::optional<Reply> ServiceConnection::receiveOne(double seconds)
+{
     pollfd waiting{socket_.get(), POLLIN, 0};
     if (!socket_ || ::poll(&waiting, 1, static_cast<int>(std::min(seconds, 1e6) * 1000)) <= 0)
         return std::nullopt;

@@ -26,7 +26,7 @@ inline constexpr const char* socketName = "socket";
 inline constexpr const char* historyName = "history.sqlite";
 
 /// What is said over the socket, one message a packet. Both sides are of one build or part: see `protocolVersion`.
-inline constexpr std::uint32_t protocolVersion = 2;
+inline constexpr std::uint32_t protocolVersion = 3;
 
 enum class Question : std::uint32_t {
     hello,
@@ -60,6 +60,7 @@ struct Reply {
         changed,   // to streams: the history reaches up to `id`
         dropped,   // to streams: as `changed`, but they are to lose what is new
         announced, // to streams: an entry of its own with `flags`
+        working, // the answer takes longer: the service is catching up with the volume
     };
     Kind kind = Kind::accepted;
     std::uint32_t flags = 0;
@@ -76,7 +77,8 @@ public:
     static std::optional<ServiceConnection> open(const ServiceAddress& address, double seconds, bool starts = true);
 
     bool send(Question question, std::uint64_t argument = 0, std::string_view payload = {}) const;
-    /// The next message; nothing when `seconds` have passed or the service has gone (`isOpen`).
+    /// The next message; nothing when `seconds` have passed or the service has gone (`isOpen`). A `working` reply is
+    /// not returned: it starts the time anew.
     std::optional<Reply> receive(double seconds);
     /// The answer to a question, where no stream has been started on this connection.
     std::optional<Reply> ask(Question question, double seconds, std::uint64_t argument = 0);
@@ -87,6 +89,7 @@ public:
 private:
     ServiceConnection(Descriptor socket, std::string volume) : socket_(std::move(socket)), volume_(std::move(volume)) {}
     static std::optional<ServiceConnection> connect(const ServiceAddress& address);
+    std::optional<Reply> receiveOne(double seconds);
 
     Descriptor socket_;
     std::string volume_;

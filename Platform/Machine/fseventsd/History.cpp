@@ -51,6 +51,7 @@ History::History(const std::string& folder, const std::string& volume) : boot_(b
         open(file, volume);
     } catch (const DatabaseError& error) {
         log.error("the event history can't be read and starts anew: ", error.what());
+        inventory_.reset();
         database_.reset();
         for (const char* suffix : {"", "-wal", "-shm"})
             files::remove(file + suffix);
@@ -65,6 +66,7 @@ void History::open(const std::string& file, const std::string& volume)
     database_->execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA journal_size_limit = 67108864;"
                        "PRAGMA wal_autocheckpoint = 4000; PRAGMA cache_size = -8192");
     database_->execute(events::historySchema);
+    inventory_.emplace(*database_);
     {
         Query store = database_->query("SELECT uuid, boot, last_id, events FROM store WHERE volume = ?1");
         if (store.with(volume).step()) {
@@ -145,7 +147,7 @@ void History::describe(const std::unordered_map<std::uint64_t, std::uint32_t>& t
 
 void History::commit()
 {
-    if (committedID_ + 1 == nextID_)
+    if (committedID_ + 1 == nextID_ && inventory_->waiting() == 0)
         return;
     const auto count = static_cast<std::int64_t>(changes_.size());
     const bool isFirst = events_ == 0;
@@ -153,6 +155,7 @@ void History::commit()
     {
         Transaction transaction(*database_);
         write();
+        inventory_->write();
         if (isFirst)
             removed = removeLeadingDrops();
         database_->query("UPDATE store SET last_id = ?1, events = ?2, boot = ?3")
@@ -162,6 +165,7 @@ void History::commit()
     }
     events_ += count - removed;
     committedID_ = nextID_ - 1;
+    inventory_->didCommit();
     clear();
     if (events_ > mostEvents_ + purgeStep())
         purge();
@@ -169,6 +173,8 @@ void History::commit()
 
 void History::write()
 {
+    if (committedID_ + 1 == nextID_)
+        return;
     {
         Query insert = database_->query("INSERT INTO folders VALUES(?1, ?2)");
         for (const FolderRow& folder : folders_)
@@ -227,6 +233,7 @@ void History::purge()
 
 void History::discard()
 {
+    inventory_->discard();
     clear();
     oldestGoodRow_ = nextID_;
 }

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Platform/Database/Database.h"
+#include "Platform/Machine/fseventsd/Inventory.h"
 
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <unordered_map>
 #include <vector>
+#include <optional>
 
 namespace platform::fseventsd {
 
@@ -17,8 +19,11 @@ public:
     /// Opens or creates the history in `folder`. One that can't be read, or belongs to another volume, starts anew.
     History(const std::string& folder, const std::string& volume);
 
-    /// Whether there are changes from before, so that whatever happened since then was missed.
+    /// Whether the history was there before this start.
     bool continues() const { return continues_; }
+
+    /// Its updates are committed and discarded together with the changes.
+    Inventory& inventory() { return *inventory_; }
 
     const std::string& storeUUID() const { return uuid_; }
     /// The newest ID that is on disk.
@@ -69,6 +74,7 @@ private:
     void clear();
 
     std::unique_ptr<Database> database_;
+    std::optional<Inventory> inventory_;
     const std::string boot_;
     std::string uuid_;
     bool continues_ = false;

@@ -22,6 +22,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto watchRetryTime = std::chrono::seconds(60);
 constexpr std::size_t mostWritten = 100'000;
+constexpr std::size_t mostEntered = 10'000; // inventory updates that a listing keeps in memory
 
 std::int64_t nanosecondsNow() { return static_cast<std::int64_t>(Time::now().seconds * 1e9); }
 
@@ -42,16 +43,22 @@ std::uint32_t typeOf(const std::optional<FileInfo>& info)
     return itemIsFile;
 }
 
+Inventory::Item inventoryItem(std::uint64_t identity, const FileInfo& info)
+{
+    return {identity, typeOf(info) & ~itemIsHardLink, Inventory::Stamp::of(info)};
+}
+
 } // namespace
 
 Recorder::Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot,
-    std::function<void()> whileLooking)
+    Hooks hooks)
     : watch_(watch),
       history_(history),
+      inventory_(history.inventory()),
       volume_(volume),
       volumeName_(volume == "/" ? "" : paths::lastComponent(volume)),
       machineRoot_(files::identity(machineRoot).value_or(0)),
-      whileLooking_(std::move(whileLooking))
+      hooks_(std::move(hooks))
 {
     const auto info = files::info(volume);
     if (!info || info->kind != FileInfo::Kind::folder)
@@ -62,10 +69,7 @@ Recorder::Recorder(FolderWatch& watch, History& history, const std::string& volu
 
 void Recorder::start()
 {
-    if (history_.continues()) {
-        addLoss();
-        history_.leaveLostIDs();
-    }
+    history_.leaveLostIDs();
     lookAtVolume();
     checkLater();
 }
@@ -74,41 +78,71 @@ void Recorder::start()
 
 void Recorder::lookAtVolume()
 {
+    const bool isFirstLook = !history_.continues() && !needsLook_;
+    // The comparison reads the stored inventory, so that must be up to date.
+    const bool canCompare = !isFirstLook && (!needsLook_ || hooks_.commit()) && inventory_.completeFor() != 0 &&
+                            inventory_.completeFor() == files::identity(volume_);
     needsLook_ = false;
     isLooking_ = true;
-    tree_ = {};
-    unwatched_.clear();
-    const Descriptor folder(::open(volume_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const auto id = files::identity(volume_);
-    if (folder && id) {
-        tree_.setRoot(*id, volume_);
-        watch(folder.get(), *id, *tree_.find(*id));
-        watch_.addRemoval(folder.get());
-        std::vector<Found> deeper;
-        list(folder.get(), *id, deeper, false);
-        for (Found& found : deeper)
-            look(std::move(found), false);
-    } else {
-        hasEnded_ = true;
+    bool hasCaughtUp = false;
+    if (canCompare) {
+        try {
+            catchUp_.emplace(inventory_, tree_);
+            listVolume(Listing::compare);
+            if (!hasEnded_)
+                catchUp_->finish(std::bind_front(&Recorder::addAt, this));
+            hasCaughtUp = true;
+        } catch (const DatabaseError& error) {
+            log.error("the inventory can't be read: ", error.what());
+        }
+        catchUp_.reset();
+    }
+    if (!hasCaughtUp) {
+        if (!isFirstLook)
+            addLoss();
+        inventory_.clearAll();
+        hasDiscarded_ = false;
+        listVolume(Listing::enter);
     }
     isLooking_ = false;
     log.info("watching ", tree_.size(), " folders");
 }
 
-void Recorder::look(Found found, bool reports)
+void Recorder::listVolume(Listing listing)
+{
+    tree_ = {};
+    unwatched_.clear();
+    const Descriptor folder(::open(volume_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const auto id = files::identity(volume_);
+    if (!folder || !id) {
+        hasEnded_ = true;
+        return;
+    }
+    tree_.setRoot(*id, volume_);
+    watch(folder.get(), *id, *tree_.find(*id));
+    watch_.addRemoval(folder.get());
+    std::vector<Found> deeper;
+    list(folder.get(), *id, deeper, listing);
+    for (Found& found : deeper)
+        look(std::move(found), listing);
+}
+
+void Recorder::look(Found found, Listing listing)
 {
     std::vector<Found> waiting;
     waiting.push_back(std::move(found));
     while (!waiting.empty()) {
         const Found next = std::move(waiting.back());
         waiting.pop_back();
-        lookAt(next, waiting, reports);
-        if (++looked_ % 256 == 0)
-            whileLooking_();
+        lookAt(next, waiting, listing);
+        if (++looked_ % 256 == 0 || isLooking_)
+            hooks_.whileLooking();
+        if (listing == Listing::enter && inventory_.waiting() > mostEntered && looked_ % 16 == 0)
+            hooks_.commit();
     }
 }
 
-void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool reports)
+void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, Listing listing)
 {
     const Folder* parent = tree_.find(found.parent);
     if (!parent || found.id == machineRoot_)
@@ -130,7 +164,7 @@ void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, bool repor
     else if (id && ::fstat(folder.get(), &status) == 0 && status.st_dev != device_)
         known->isWatched = true; // another volume, with a history of its own if any
     else if (id && watch(folder.get(), found.id, *known))
-        list(folder.get(), found.id, deeper, reports);
+        list(folder.get(), found.id, deeper, listing);
     else if (error != 0 && error != EACCES)
         noteUnwatched(found.id, error);
     // A folder that the user may not read isn't backed up either. A change of its rights is reported.
@@ -157,11 +191,15 @@ void Recorder::noteUnwatched(std::uint64_t id, int error)
     unwatched_.insert(id);
 }
 
-void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, bool reports)
+void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, Listing listing)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(::fcntl(descriptor, F_DUPFD_CLOEXEC, 3)), ::closedir);
     if (!folder)
         return noteUnwatched(id, errno);
+    if (listing == Listing::compare)
+        catchUp_->beginFolder(id);
+    else
+        inventory_.clear(id);
     while (const dirent* entry = ::readdir(folder.get())) {
         const std::string_view name = entry->d_name;
         if (name == "." || name == "..")
@@ -169,19 +207,30 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         const bool mayBeFolder = entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN;
         if (mayBeFolder && files::isOnOtherDevice(descriptor, entry->d_name, device_))
             continue;
-        std::uint32_t type = entry->d_type == DT_DIR ? itemIsFolder : entry->d_type == DT_LNK ? itemIsLink : itemIsFile;
-        if (entry->d_type == DT_UNKNOWN)
-            type = typeOf(files::info(descriptor, entry->d_name));
-        if (type != itemIsFolder && !reports)
-            continue;
-        const auto item = files::identity(descriptor, entry->d_name);
-        if (!item)
-            continue; // it has gone since, and a report says so
-        if (reports)
-            add(*tree_.find(id), name, *item, itemCreated | type);
-        if (type == itemIsFolder)
-            deeper.push_back({*item, id, std::string(name)});
+        Inventory::Item item{.type = itemIsFolder};
+        if (entry->d_type != DT_DIR) {
+            const auto info = files::info(descriptor, entry->d_name);
+            if (!info)
+                continue; // it has gone since, and a report says so
+            item = inventoryItem(0, *info);
+        }
+        std::optional<std::uint64_t> identity;
+        const auto identify = [&] { return identity ? identity : identity = files::identity(descriptor, entry->d_name); };
+        if (listing == Listing::compare) {
+            catchUp_->see(name, item.type, item.stamp, identify);
+        } else if (identify()) {
+            item.identity = *identity;
+            inventory_.put(id, name, item);
+            if (listing == Listing::report)
+                add(*tree_.find(id), name, item.identity, itemCreated | item.type);
+        }
+        if (item.type == itemIsFolder && identify())
+            deeper.push_back({*identity, id, std::string(name)});
+        if (++looked_ % 4096 == 0 && isLooking_)
+            hooks_.whileLooking();
     }
+    if (listing == Listing::compare)
+        catchUp_->endFolder();
 }
 
 bool Recorder::isWatchedAt(std::uint64_t id, const Place& place)
@@ -222,7 +271,7 @@ bool Recorder::checkPlaces(std::vector<Found> places, std::vector<Found>& later,
         bool isOutOfReach = false;
         if (parent && !tree_.isAt(found.id, found.parent, found.name)) {
             if (DeepPath(concat(parent->path, "/", found.name)).identity() == found.id) {
-                look(std::move(found), true);
+                look(std::move(found), Listing::report);
                 continue;
             }
             isOutOfReach = DeepPath(parent->path.empty() ? "/" : parent->path).identity() != found.parent;
@@ -241,7 +290,7 @@ void Recorder::retryUnwatched()
     nextRetry_ = Clock::now() + watchRetryTime;
     for (const std::uint64_t id : std::vector(unwatched_.begin(), unwatched_.end())) {
         if (const Folder* folder = tree_.find(id))
-            look({id, folder->parent, folder->name}, false);
+            look({id, folder->parent, folder->name}, Listing::enter);
         else
             unwatched_.erase(id);
     }
@@ -253,11 +302,11 @@ void Recorder::apply(const Report& report)
 {
     if (report.changes & FAN_Q_OVERFLOW) {
         log.error("the kernel has lost reports");
-        addLoss();
         needsLook_ = true;
         watch_.mark();
-        return;
     }
+    if (needsLook_) // the tree may be wrong by now, and the catch-up finds this change too
+        return;
     if (report.changes & FAN_RENAME) {
         applyRename(report);
     } else if (Folder* folder = tree_.find(report.place.folder)) {
@@ -275,6 +324,10 @@ void Recorder::applyRename(const Report& report)
     Folder* to = tree_.find(report.destination.folder);
     const bool isFolder = report.isFolder();
     const std::uint32_t type = isFolder ? std::uint32_t{itemIsFolder} : 0;
+    if (from)
+        inventory_.erase(report.place.folder, report.place.name, report.item);
+    if (to)
+        inventory_.put(report.destination.folder, report.destination.name, {report.item, isFolder ? itemIsFolder : itemIsFile});
     if (!isFolder && to)
         noteFile(report.item, report.destination, false);
     // The volume's edge is as that of a disk: what crosses it is new here, or gone.
@@ -293,7 +346,7 @@ void Recorder::applyRename(const Report& report)
     if (to && known && known->isWatched)
         tree_.place(report.item, report.destination.folder, report.destination.name);
     else if (to)
-        look({report.item, report.destination.folder, std::string(report.destination.name)}, true);
+        look({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
     else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
         tree_.moveOut(report.item);
 }
@@ -307,7 +360,7 @@ void Recorder::applyToFolder(const Report& report, Folder& folder)
     } else if (report.changes & FAN_ATTRIB) {
         addFolder(folder, id, itemMetadataChanged);
         if (!folder.isWatched && !unwatched_.contains(id)) {
-            look({id, folder.parent, folder.name}, false);
+            look({id, folder.parent, folder.name}, Listing::enter);
             if (folder.isWatched)
                 addFolder(folder, id, mustScanSubfolders);
         }
@@ -327,6 +380,12 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
         flags |= itemMetadataChanged;
     if (flags & (itemCreated | itemModified))
         noteWriting(report.item);
+    if (flags & itemRemoved)
+        inventory_.erase(report.place.folder, report.place.name, report.item);
+    else if (flags & itemCreated)
+        inventory_.put(report.place.folder, report.place.name, {report.item, report.isFolder() ? itemIsFolder : itemIsFile});
+    else if (!report.isFolder())
+        inventory_.touch(report.place.folder, report.place.name, report.item);
     if (!report.isFolder() && !isGone(report))
         noteFile(report.item, report.place, report.changes & FAN_CLOSE_WRITE);
     if (!flags)
@@ -340,7 +399,7 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
         tree_.remove(report.item);
         unwatched_.erase(report.item);
     } else if (report.changes & FAN_CREATE && !isWatchedAt(report.item, report.place)) {
-        look({report.item, report.place.folder, std::string(report.place.name)}, true);
+        look({report.item, report.place.folder, std::string(report.place.name)}, Listing::report);
     }
 }
 
@@ -388,12 +447,15 @@ void Recorder::complete()
         Folder* folder = tree_.find(file.folder);
         const auto info = folder ? DeepPath(concat(folder->path, "/", file.name)).info() : std::nullopt;
         types[item] = typeOf(info);
+        if (info && info->kind != FileInfo::Kind::folder)
+            inventory_.describe(inventoryItem(item, *info));
         if (info && file.isClosed && wasWritten(item, *info)) {
             noteWriting(item);
             add(*folder, file.name, item, itemModified);
         }
     }
     history_.describe(types);
+    inventory_.setCompleteFor(isLooking_ || hasDiscarded_ || !unwatched_.empty() ? 0 : tree_.root());
 }
 
 // MARK: Changes
@@ -435,12 +497,24 @@ void Recorder::addReported(const std::string& path, std::uint32_t flags)
     if (path == volume_ || !paths::isInside(path, volume_))
         return;
     const std::size_t slash = path.rfind('/');
-    if (std::string_view(path).substr(0, slash) != reportedIn_.path) {
-        reportedIn_.path = path.substr(0, slash);
-        reportedIn_.historyRow = 0;
-    }
     payLoss();
-    addAlone(reportedIn_, std::string_view(path).substr(slash + 1), 0, flags);
+    addAt(path.substr(0, slash), std::string_view(path).substr(slash + 1), 0, flags);
+}
+
+void Recorder::addAt(const std::string& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)
+{
+    if (folder != addedAt_.path) {
+        addedAt_.path = folder;
+        addedAt_.historyRow = 0;
+    }
+    addAlone(addedAt_, name, item, flags);
+}
+
+void Recorder::discard()
+{
+    history_.discard();
+    hasDiscarded_ = true;
+    addLoss();
 }
 
 void Recorder::payLoss()

@@ -3,6 +3,7 @@
 #include "Platform/Machine/fseventsd/FolderTree.h"
 #include "Platform/Machine/fseventsd/FolderWatch.h"
 #include "Platform/Machine/fseventsd/History.h"
+#include "Platform/Machine/fseventsd/CatchUp.h"
 
 #include <chrono>
 #include <cstdint>
@@ -21,16 +22,22 @@ namespace platform::fseventsd {
 ///
 /// Two races shape it. A new folder can fill up before it is watched, so the folder is watched first, then listed, and
 /// its contents are recorded as created. And reports lag behind the file system, so a listing can be ahead of them: the
-/// place of each listed folder is checked again once all earlier reports have been applied. Changes that can't be seen
-/// (a queue overflow, a folder that the kernel won't watch) are recorded as a loss, that is a `kernelDropped` event.
+/// place of each listed folder is checked again once all earlier reports have been applied. 
+///
+/// What changed before the start, or during a queue overflow, is found by a `CatchUp`. Changes that can't be found (a
+/// folder that the kernel won't watch, an incomplete inventory) are recorded as a loss, that is a `kernelDropped` event.
 class Recorder {
 public:
-    /// `whileLooking` is called now and then during long listings.
-    Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot,
-        std::function<void()> whileLooking);
+    struct Hooks {
+        std::function<void()> whileLooking; // called now and then during long listings
+        std::function<bool()> commit;       // commits the history; false if that fails
+    };
+    Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot, Hooks hooks);
 
-    /// Watches the whole volume. A history that continues gets to know that changes were lost.
+    /// Watches the whole volume, and records what has changed since the history's last event.
     void start();
+    /// While the whole volume is being listed, no event ID stands for the present.
+    bool isCatchingUp() const { return isLooking_; }
 
     void apply(const Report& report);
     /// All reports from before `FolderWatch::mark` gave this number have been applied. False: some listed folder has
@@ -39,6 +46,8 @@ public:
 
     /// Changes were lost, somewhere in the volume.
     void addLoss();
+    /// Gives up the uncommitted changes, and records that as a loss.
+    void discard();
     /// A change that a client reports because the kernel doesn't. Paths outside the volume are ignored.
     void addReported(const std::string& path, std::uint32_t flags);
 
@@ -69,12 +78,20 @@ private:
     };
     using Folder = FolderTree::Folder;
 
-    bool isBlind() const { return isLooking_ || needsLook_ || !unwatched_.empty(); }
+    /// What a listing does with the items that it finds.
+    enum class Listing {
+        report,  // records them as created
+        compare, // passes them to the catch-up
+        enter,   // only enters them in the inventory: a loss stands for their changes
+    };
+
+    bool isBlind() const { return needsLook_ || !unwatched_.empty(); }
 
     void lookAtVolume();
-    void look(Found found, bool reports);
-    void lookAt(const Found& found, std::vector<Found>& deeper, bool reports);
-    void list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, bool reports);
+    void listVolume(Listing listing);
+    void look(Found found, Listing listing);
+    void lookAt(const Found& found, std::vector<Found>& deeper, Listing listing);
+    void list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, Listing listing);
     bool watch(int descriptor, std::uint64_t id, Folder& folder);
     void noteUnwatched(std::uint64_t id, int error);
     bool isWatchedAt(std::uint64_t id, const Place& place);
@@ -94,20 +111,23 @@ private:
     void addAlone(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags);
     /// As `add`, for a folder itself.
     void addFolder(Folder& folder, std::uint64_t id, std::uint32_t flags);
+    void addAt(const std::string& folder, std::string_view name, std::uint64_t item, std::uint32_t flags);
     std::uint64_t row(Folder& folder);
     void payLoss();
 
     FolderWatch& watch_;
     History& history_;
+    Inventory& inventory_;
     const std::string volume_;
     const std::string volumeName_;
     const std::uint64_t machineRoot_;
-    const std::function<void()> whileLooking_;
+    const Hooks hooks_;
     std::uint64_t device_ = 0;
 
     FolderTree tree_;
     Folder aboveVolume_;
-    Folder reportedIn_;                                           // the folder of the last `addReported`
+    Folder addedAt_; // the folder of the last `addAt`
+    std::optional<CatchUp> catchUp_; // during a comparing listing
     std::vector<Found> unchecked_;                                // listed since the last mark was asked for
     std::vector<Found> waitingCheck_;                             // to be checked at `checkMark_`
     std::uint64_t checkMark_ = 0;                                 // 0: none is on its way
@@ -118,6 +138,7 @@ private:
     std::chrono::steady_clock::time_point nextRetry_;
     bool needsLook_ = false; // reports were lost: the tree can be wrong
     bool isLooking_ = false;
+    bool hasDiscarded_ = false; // the inventory lacks updates
     bool owesLoss_ = false;
     bool hasEnded_ = false;
     std::size_t looked_ = 0;

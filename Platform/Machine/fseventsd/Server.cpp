@@ -85,6 +85,16 @@ bool Server::isImpatient()
     return !asked_.empty() && Clock::now() - asked_.front().time > patience;
 }
 
+void Server::askToWait()
+{
+    const std::lock_guard guard(lock_);
+    for (Asked& asked : asked_) {
+        asked.time = Clock::now();
+        if (const auto connection = connections_.find(asked.connection); connection != connections_.end())
+            send(connection->second, {.kind = Reply::Kind::working});
+    }
+}
+
 void Server::answer(const Asked& asked, const Reply& reply)
 {
     const std::lock_guard guard(lock_);

@@ -38,6 +38,8 @@ public:
     std::vector<Asked> take(std::uint64_t mark);
     /// Whether the oldest question has waited so long that its client may time out.
     bool isImpatient();
+    /// Tells the clients of all queued questions to start their time-outs anew.
+    void askToWait();
 
     void answer(const Asked& asked, const events::Reply& reply);
     void tellStreams(const events::Reply& reply);

@@ -26,13 +26,21 @@ Service::Service(
     : folder_(files::identity(folder).value_or(0)),
       server_(folder, volume, watch_, std::move(signals)),
       history_(folder, volume),
-      recorder_(watch_, history_, volume, machineRoot, [this] {
-          if (server_.isImpatient())
-              answerUpTo(UINT64_MAX);
-      })
+      recorder_(watch_, history_, volume, machineRoot,
+ {.whileLooking = [this] { whileLooking(); }, .commit = [this] { return commit(); }})
 {
     const Descriptor own(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     watch_.addRemoval(own.get());
+}
+
+void Service::whileLooking()
+{
+    if (!server_.isImpatient())
+        return;
+    if (recorder_.isCatchingUp())
+        server_.askToWait();
+    else
+        answerUpTo(UINT64_MAX);
 }
 
 void Service::run()
@@ -91,10 +99,8 @@ bool Service::commit()
             log.error("changes can't be written, and wait: ", error.what());
         isFailing_ = true;
         commitTime_ = Clock::now() + retryTime;
-        if (history_.waiting() > mostWaiting) {
-            history_.discard();
-            recorder_.addLoss();
-        }
+        if (history_.waiting() + history_.inventory().waiting() > mostWaiting)
+            recorder_.discard();
         return false;
     }
     isFailing_ = false;

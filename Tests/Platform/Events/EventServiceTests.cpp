@@ -66,24 +66,82 @@ TEST(EventService, KnowsWhichIDWasTheLastAtATime)
     EXPECT_EQ(lastEventID(device(machine) + 1, Time::now() + 10), 0);
 }
 
-TEST(EventService, GoesOnAfterARestartAndTellsTheLoss)
+TEST(EventService, FindsOutWhatChangedWhileItWasAway)
 {
     const TestMachine machine;
+    writeSmallFile(machine / "older than the history");
     const std::uint64_t start = currentEventID();
     const auto uuid = storeUUID(device(machine));
     ASSERT_TRUE(uuid);
     EXPECT_EQ(uuid->size(), 36);
-    touch(machine / "before");
+    for (const char* folder : {"kept", "removed/below", "moved"})
+        files::createFolders(machine / folder);
+    for (const char* file : {"kept/same", "kept/written", "kept/locked", "kept/saved", "removed/below/a",
+             "removed/rescued", "moved/inside", "moved/deleted", "b", "c"})
+        writeSmallFile(machine / file);
+    files::move(machine / "kept/same", machine / "kept/renamed in time");
     const std::uint64_t last = currentEventID();
+    EXPECT_GT(last, start);
     service::stop();
-    touch(machine / "missed");
-    EXPECT_EQ(storeUUID(device(machine)), uuid);
-    touch(machine / "after");
+    EXPECT_EQ(currentEventID(), last) << "nothing has changed";
+    service::stop();
 
-    const std::vector<Entry> entries = history(machine.data(), start);
-    ASSERT_THAT(entries,
-        ElementsAre(at(machine / "before"), entry(machine.data(), loss), at(machine / "after"), flagged(historyDone)));
-    EXPECT_EQ(entries[1].id, last + 1);
+    files::writeQuickly(machine / "kept/saved", "a new file under the old name");
+    ASSERT_EQ(::truncate((machine / "kept/written").c_str(), 5), 0);
+    ASSERT_EQ(::chmod((machine / "kept/locked").c_str(), 0400), 0);
+    files::createFolders(machine / "new");
+    files::move(machine / "removed/rescued", machine / "new/rescued");
+    files::remove(machine / "removed");
+    files::remove(machine / "moved/deleted");
+    files::move(machine / "moved", machine / "kept/moved");
+    files::move(machine / "c", machine / "d");
+    files::move(machine / "b", machine / "c");
+
+    const std::vector<Entry> entries = history(machine.data(), last);
+    EXPECT_EQ(storeUUID(device(machine)), uuid);
+    const auto file = [&](const char* name, std::uint32_t flags) { return entry(machine / name, flags | itemIsFile); };
+    const auto folder = [&](const char* name, std::uint32_t flags) {
+        return entry(machine / name, flags | itemIsFolder);
+    };
+    const std::vector<testing::Matcher<Entry>> expected{file("kept/saved", itemRemoved), file("kept/saved", itemCreated),
+        file("kept/written", itemModified), file("kept/locked", itemMetadataChanged), folder("new", itemCreated),
+        file("removed/rescued", itemRenamed), file("new/rescued", itemRenamed), file("removed/below/a", itemRemoved),
+        folder("removed/below", itemRemoved), folder("removed", itemRemoved), file("moved/deleted", itemRemoved),
+        folder("moved", itemRenamed), folder("kept/moved", itemRenamed), file("c", itemRenamed), file("d", itemRenamed),
+        file("b", itemRenamed), file("c", itemRenamed), flagged(historyDone)};
+    EXPECT_THAT(entries, testing::UnorderedElementsAreArray(expected));
+    std::string renames;
+    for (const Entry& one : entries) {
+        if (paths::lastComponent(one.path).size() == 1 && one.flags & itemRenamed)
+            renames += paths::lastComponent(one.path);
+    }
+    EXPECT_EQ(renames, "cdbc");
+
+    const std::uint64_t caughtUp = currentEventID();
+    service::stop();
+    EXPECT_EQ(currentEventID(), caughtUp) << "nothing is told twice";
+}
+
+/// As after a start at which some folder could not be watched.
+void spoilInventory(const TestMachine& machine)
+{
+    Database(paths::append(machine.serviceFolder(), "history.sqlite"), Database::Access::readWrite, 5000)
+        .execute("DELETE FROM inventory_state");
+}
+
+TEST(EventService, TellsALossWhereItCanNotFindOut)
+{
+    const TestMachine machine;
+    const std::uint64_t start = currentEventID();
+    touch(machine / "before");
+    service::stop();
+    spoilInventory(machine);
+    touch(machine / "missed");
+    currentEventID();
+    service::stop();
+    touch(machine / "found");
+    EXPECT_THAT(history(machine.data(), start),
+        ElementsAre(at(machine / "before"), entry(machine.data(), loss), at(machine / "found"), flagged(historyDone)));
 }
 
 TEST(EventService, NeverBeginsItsHistoryWithALoss)
@@ -91,6 +149,7 @@ TEST(EventService, NeverBeginsItsHistoryWithALoss)
     const TestMachine machine;
     const std::uint64_t start = currentEventID();
     service::stop();
+    spoilInventory(machine);
     // Nothing but the loss has an ID yet: whoever asks for the time since `start` must see a history that begins later.
     const std::vector<Entry> entries = history("/", 0);
     ASSERT_THAT(entries, ElementsAre(flagged(historyDone)));
@@ -99,8 +158,7 @@ TEST(EventService, NeverBeginsItsHistoryWithALoss)
     EXPECT_THAT(history("/", 0), ElementsAre(at(machine / "a"), flagged(historyDone)));
 }
 
-/// Each file was either recorded, or a loss that came later says that something was missed.
-TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
+TEST(EventService, LosesNothingWhenItIsKilled)
 {
     const TestMachine machine;
     const std::uint64_t start = currentEventID();
@@ -137,12 +195,13 @@ TEST(EventService, LosesNothingInSilenceWhenItIsKilled)
         recorded.insert(one.path);
         losses += one.flags == loss;
     }
-    EXPECT_EQ(losses, 4);
+    EXPECT_EQ(losses, 0);
+    for (int file = 0; file < made; ++file)
+        ASSERT_TRUE(recorded.contains(machine / concat("folder", file / 50, "/", file))) << file;
     touch(machine / "last");
     const std::vector<Entry> live = listener.entries();
-    EXPECT_EQ(std::count_if(live.begin(), live.end(), [](const Entry& one) { return one.flags == loss; }), 4);
+    EXPECT_THAT(live, Not(Contains(flagged(loss))));
     EXPECT_THAT(live, Contains(at(machine / "last")));
-    EXPECT_GT(recorded.size(), 300);
 }
 
 TEST(EventService, RecordsAFloodWithoutALoss)
@@ -208,7 +267,13 @@ TEST(EventService, RecoversWhenTheKernelLosesReports)
     ::kill(pid, SIGCONT);
 
     const std::uint64_t after = currentEventID();
-    EXPECT_THAT(history(machine.data(), start), Contains(entry(machine.data(), loss)));
+    std::unordered_set<std::string> seen;
+    for (const Entry& one : history(machine.data(), start)) {
+        ASSERT_FALSE(one.flags & kernelDropped);
+        seen.insert(one.path);
+    }
+    for (const char* path : {"known/0", "renamed", "renamed/19999", "made/unseen"})
+        EXPECT_TRUE(seen.contains(machine / path)) << path;
     touch(machine / "made/unseen/a");
     touch(machine / "renamed/b");
     const std::vector<Entry> entries = history(machine.data(), after);
