@@ -14,6 +14,8 @@
 #include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
 
 namespace platform {
 
@@ -154,6 +156,19 @@ std::optional<FileInfo> info(int folder, const char* name, int* error)
     info.mode = status.st_mode & 07777;
     info.owner = status.st_uid;
     return info;
+}
+
+bool leadsThroughLink(const std::string& path)
+{
+    open_how how = {};
+    how.flags = O_PATH | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    if (Descriptor(static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how))))
+        return false;
+    if (errno != ENOSYS && errno != EPERM) // a sandbox says EPERM of calls that it doesn't know
+        return errno == ELOOP;
+    const std::optional<std::string> real = paths::real(path);
+    return real && real != paths::standardized(path);
 }
 
 bool exists(const std::string& path)

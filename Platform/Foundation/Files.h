@@ -58,6 +58,8 @@ std::optional<FileInfo> info(int folder, const char* name, int* error = nullptr)
 /// Follows links.
 bool exists(const std::string& path);
 bool isFolder(const std::string& path);
+/// Whether a component of the absolute path, the last one included, is a symbolic link.
+bool leadsThroughLink(const std::string& path);
 
 /// The whole file. More than `limit` bytes is an error (EFBIG), and so is a named pipe (EINVAL).
 std::string read(const std::string& path, std::uint64_t limit = 1ull << 30);

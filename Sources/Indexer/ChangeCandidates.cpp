@@ -37,11 +37,8 @@ void add(const EventTimeline::Event& event, const SetWindow& window, ChangeCandi
             candidate.firstRename = &event;
         ++candidate.renameRecords;
     }
-    if (const std::optional<std::uint64_t> fileID = event.fileID()) {
-        if (!candidate.firstFileID)
-            candidate.firstFileID = fileID;
+    if (const std::optional<std::uint64_t> fileID = event.fileID())
         candidate.fileID = fileID;
-    }
     candidate.inOlderBracket |= isIn(window.older.boundaryEstimate, event.eventID);
     candidate.inNewerBracket |= isIn(window.newer.boundaryEstimate, event.eventID);
 }

@@ -39,8 +39,7 @@ struct ChangeCandidate {
     const EventTimeline::Event* last = nullptr;
     const EventTimeline::Event* firstRename = nullptr;
     std::int64_t renameRecords = 0;
-    std::optional<std::uint64_t> firstFileID; // of the item that was there first
-    std::optional<std::uint64_t> fileID;      // and last
+    std::optional<std::uint64_t> fileID; // of the item that was there last
     bool inOlderBracket = false;              // an event lies where the backup's boundary is only estimated
     bool inNewerBracket = false;
     ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
@@ -51,11 +50,9 @@ struct ChangeCandidate {
     std::optional<FileStat> stat; // on this computer, once it was looked at
 
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
-    /// Whether one folder gave way to another and either was moved: what a folder holds moves without events.
-    bool isReplacedFolder() const
-    {
-        return isDirectory() && firstFileID != fileID && containsAny(kinds, ChangeEvent::Kind::renamed);
-    }
+    /// For a path that is a folder in both backups: whether a folder was moved from or to it in between. A folder's
+    /// contents move without events, and what happens to them elsewhere has other paths, so they may be anything now.
+    bool isReplacedFolder() const { return isDirectory() && containsAny(kinds, ChangeEvent::Kind::renamed); }
     bool isOnlyListed() const { return evidence == ChangeEntry::Evidence::rescan; }
 };
 

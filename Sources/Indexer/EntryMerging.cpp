@@ -35,6 +35,8 @@ bool isFolder(std::optional<ItemState> older, std::optional<ItemState> newer, bo
     return false;
 }
 
+bool isNoFolder(std::optional<ItemState> state) { return state && state != ItemState::directory; }
+
 /// A folder that another one took the place of.
 bool isReplacedFolder(const ChangeEntry& entry)
 {
@@ -54,7 +56,8 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     const bool folder = !changesType && isFolder(older, newer, first.isDirectory || second.isDirectory);
     const bool staysFolder =
         folder && (classified->change == Change::modified || classified->change == Change::metadata);
-    if (staysFolder && !isReplacedFolder(first) && !isReplacedFolder(second))
+    const bool wasAway = first.change == Change::removed || first.newerState == ItemState::file;
+    if (staysFolder && !wasAway && !isReplacedFolder(first) && !isReplacedFolder(second))
         return std::nullopt;
 
     ChangeEntry entry(second.path, classified->change, folder || (changesType && newer == ItemState::directory),
@@ -85,6 +88,7 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         newer.emplace(entry.path, &entry);
 
     std::vector<ChangeEntry> entries;
+    PathSet transientFolders; // a folder only in the backup between the sets
     for (const ChangeEntry& entry : olderEntries) {
         const auto second = newer.find(entry.path);
         if (second == newer.end()) {
@@ -92,11 +96,18 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         } else {
             if (std::optional<ChangeEntry> both = merged(entry, *second->second))
                 entries.push_back(std::move(*both));
+            if (entry.newerState == ItemState::directory && isNoFolder(entry.olderState) &&
+                isNoFolder(second->second->newerState))
+                transientFolders.insert(entry.path);
             newer.erase(second);
         }
     }
     for (const auto& [path, entry] : newer)
         entries.push_back(*entry);
+    // Where such a folder was moved, one of the sets says nothing of its contents.
+    std::erase_if(entries, [&](const ChangeEntry& entry) {
+        return anyFolderAbove(entry.path, [&](std::string_view folder) { return transientFolders.contains(folder); });
+    });
     std::ranges::sort(entries, {}, &ChangeEntry::path);
     return collapseFolders(std::move(entries), std::move(packages));
 }

@@ -50,7 +50,7 @@ std::vector<BrowseChange> listPendingChanges(const PathMap<PendingItem>& items)
     std::unordered_set<std::string_view> units;
     std::unordered_map<std::uint64_t, Items> renames;
     for (const auto& [path, item] : items) {
-        if (item.change.isUnit)
+        if (item.change.isUnit && item.change.kind != Kind::modified) // contents stay listed beside a replaced folder
             units.insert(path);
         if (item.renameInode)
             renames[*item.renameInode].push_back(&item);

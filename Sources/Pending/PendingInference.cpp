@@ -52,6 +52,7 @@ private:
     struct Verdict {
         Kind kind;
         Certainty certainty;
+        bool isWhole = false; // one item has taken the place of another, and one of them is a folder
     };
 
     bool has(Event kinds) const { return containsAny(events_.kinds, kinds); }
@@ -176,15 +177,18 @@ std::optional<Inference::Verdict> Inference::verdict(const Older& older, State n
     if (kind == Kind::added && !older.state && startsNearBoundary())
         kind = Kind::modified; // the backup may have it already
 
-    if (isFolder && (kind == Kind::modified || kind == Kind::metadata)) {
+    // The rule of the change sets: a folder that stays is told only if it was replaced by a move.
+    bool isWhole = isPresent(older.state) && isPresent(now) && older.state != now;
+    if (isFolder && !isWhole && (kind == Kind::modified || kind == Kind::metadata)) {
         if (!has(Event::renamed) || now == ItemState::absent)
             return std::nullopt; // its contents are listed by themselves
-        if (!isPackageExtension(platform::paths::lastComponent(events_.path)))
-            return older.state ? std::nullopt : std::optional(Verdict{Kind::added, Certainty::inferred});
+        isWhole = !isPackageExtension(platform::paths::lastComponent(events_.path));
+        if (isWhole && !older.state)
+            return Verdict{Kind::added, Certainty::inferred};
     }
     const bool isGuess = !change->certain || evidence_.now.kind() == FileLookup::Kind::unknown ||
-                         (!isAnswered() && !older.isTrusted) || isForeignPlaceholder_;
-    return Verdict{kind, isGuess ? Certainty::inferred : Certainty::certain};
+                         (!isAnswered() && (!older.isTrusted || evidence_.isInsideMoved)) || isForeignPlaceholder_;
+    return Verdict{kind, isGuess ? Certainty::inferred : Certainty::certain, isWhole};
 }
 
 PendingItem Inference::item(const Older& older, const Verdict& verdict, bool isFolder) const
@@ -195,7 +199,7 @@ PendingItem Inference::item(const Older& older, const Verdict& verdict, bool isF
     change.kind = verdict.kind;
     change.certainty = boundary_.isNear(events_.lastID) ? Certainty::nearBoundary : verdict.certainty;
     change.isFolder = isFolder;
-    change.isUnit = isFolder && (verdict.kind == Kind::added || verdict.kind == Kind::deleted);
+    change.isUnit = verdict.isWhole || (isFolder && (verdict.kind == Kind::added || verdict.kind == Kind::deleted));
     if (const auto time = clock_.changeTime(events_.lastID, events_.lastObservedAt, events_.lastSource)) {
         change.changedAt = time->date;
         change.changedAtIsApproximate = time->isApproximate;
@@ -220,12 +224,12 @@ PendingConclusion Inference::conclude()
     PendingConclusion conclusion;
     if (!isAnswered()) {
         const Older told = olderByEvents();
-        conclusion.needsFact = !told.state || !told.isTrusted || isReplaced_;
+        conclusion.needsFact = !told.state || !told.isTrusted || isReplaced_ || evidence_.isInsideMoved;
     }
     const Older before = older();
     const State now = present();
-    const bool isFolder = has(Event::directory) || now == ItemState::directory ||
-                          (now == ItemState::absent && before.state == ItemState::directory);
+    const State last = isPresent(now) ? now : before.state; // a path may have been a folder for a while
+    const bool isFolder = isPresent(last) ? last == ItemState::directory : has(Event::directory);
     if (const auto verdict = this->verdict(before, now, isFolder))
         conclusion.item = item(before, *verdict, isFolder);
     return conclusion;

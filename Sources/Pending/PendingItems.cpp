@@ -31,6 +31,7 @@ void PendingItems::reset()
     untimed_.clear();
     mustScan_.clear();
     created_.clear();
+    moved_.clear();
     open_.clear();
     inBackup_.clear();
 }
@@ -60,6 +61,7 @@ std::int64_t PendingItems::answer(const BackupStates& states, const std::vector<
 void PendingItems::update(const Context& context)
 {
     noteCreatedFolders(context.events);
+    dropLookUpsBelowChangedFolders(context.events);
     if (clock_ != context.clock.signature())
         dirty_.insert(untimed_.begin(), untimed_.end());
     for (const std::string& path : dirty_)
@@ -67,6 +69,30 @@ void PendingItems::update(const Context& context)
     clock_ = context.clock.signature();
     dirty_.clear();
     trimMemory(context.events);
+}
+
+/// What lies in a folder moves with it, without an event of its own.
+void PendingItems::dropLookUpsBelowChangedFolders(const PendingEvents& events)
+{
+    PathSet folders;
+    for (const std::string& path : dirty_) {
+        const std::optional<PathSummary> summary = events.summary(path);
+        if (!summary || !containsAny(summary->kinds, EventKind::directory) ||
+            !containsAny(summary->kinds, EventKind::renamed | EventKind::removed))
+            continue;
+        const bool isNewlyMoved = containsAny(summary->kinds, EventKind::renamed) && moved_.insert(path).second;
+        const auto known = existence_.find(path);
+        if (isNewlyMoved || known == existence_.end() || known->second.at < summary->lastID)
+            folders.insert(path);
+    }
+    if (folders.empty())
+        return;
+    std::erase_if(existence_, [&](const auto& lookUp) {
+        const bool isBelow = anyFolderAbove(lookUp.first, [&](std::string_view folder) { return folders.contains(folder); });
+        if (isBelow)
+            dirty_.insert(lookUp.first);
+        return isBelow;
+    });
 }
 
 void PendingItems::noteCreatedFolders(const PendingEvents& events)
@@ -102,6 +128,7 @@ void PendingItems::update(const std::string& path, const Context& context)
     evidence.rename = rename(*events, context.journal);
     evidence.isInsideCreated =
         !created_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return created_.contains(folder); });
+    evidence.isInsideMoved = !moved_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return moved_.contains(folder); });
     evidence.now = lookUp(*events, context.lookup);
     if (const auto held = inBackup_.find(path); held != inBackup_.end())
         evidence.inBackup = held->second;

@@ -58,6 +58,7 @@ private:
         std::uint64_t at = 0; // the path's newest event then
     };
 
+    void dropLookUpsBelowChangedFolders(const PendingEvents& events);
     void noteCreatedFolders(const PendingEvents& events);
     void update(const std::string& path, const Context& context);
     std::optional<RenameHalf> rename(const PathSummary& events, JournalStore& journal);
@@ -70,6 +71,7 @@ private:
     PathSet untimed_;      // they may get a time from new samples
     PathSet mustScan_;
     PathSet created_;            // folders, since the backup
+    PathSet moved_; // the same, by either name
     std::set<std::string> open_; // in the order in which they are asked for
     PathMap<std::optional<FileStat>> inBackup_;
     EventTimeMap::Signature clock_{};

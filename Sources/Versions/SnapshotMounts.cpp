@@ -280,11 +280,12 @@ std::string VersionReader::itemURL(
     return normalized == "/" ? root : root + normalized;
 }
 
-VersionReader::Item VersionReader::locateItem(
-    const std::string& path, const std::string& mountPoint, const VersionSource& source) const
+VersionReader::Place::Place(const std::string& mountPoint) : root(resolvingExistingAncestor(mountPoint)) {}
+
+VersionReader::Item VersionReader::locateItem(const std::string& path, Place& place, const VersionSource& source) const
 {
     const files::RefusingPlaceholders refusing;
-    const std::string root = resolvingExistingAncestor(mountPoint);
+    const std::string& root = place.root;
     const std::string item = itemURL(path, root, source);
     const std::string name = paths::lastComponent(item);
     Item found;
@@ -292,7 +293,11 @@ VersionReader::Item VersionReader::locateItem(
         found.path = root;
     } else {
         // A link in a backup must not lead out of it.
-        const std::string folder = resolvedFolder(paths::parent(item));
+        if (std::string given = paths::parent(item); given != place.lastFolder) {
+            place.lastResolved = resolvedFolder(given);
+            place.lastFolder = std::move(given);
+        }
+        const std::string& folder = place.lastResolved;
         if (!paths::isInside(folder, root) || name == "." || name == "..")
             throw ReadError(ReadFailure::fileNotInBackup);
         found.path = paths::append(folder, name);

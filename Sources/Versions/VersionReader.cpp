@@ -138,7 +138,8 @@ void VersionReader::withBackupItem(const Access& access, bool holdsTurn, const I
             throw ReadError(ReadFailure::snapshotGone);
     };
     try {
-        const Item item = locateItem(access.path, mount.point(), access.source);
+        Place place(mount.point());
+        const Item item = locateItem(access.path, place, access.source);
         body({item.path, item.info, access.isCancelled, checkSource});
     } catch (const ReadError& error) {
         if (error.kind() != ReadFailure::cancelled && error.kind() != ReadFailure::snapshotGone)
@@ -165,12 +166,15 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
     const MountUse mount(*this, guard,
         existing ? Mount{existing->mountPoint, false}
                  : mountSnapshot(source, {dataVolume()}, limits.mountTimeout, guard));
+    Place place(mount.point());
     Stats stats;
     for (const std::string& path : paths) {
         if (isStopped())
             throw ReadError(ReadFailure::cancelled);
         try {
-            const Item item = locateItem(path, mount.point(), source);
+            const Item item = locateItem(path, place, source);
+            if (place.lastResolved != place.lastFolder && item.path != place.root) // it lies behind a link
+                throw ReadError(ReadFailure::fileNotInBackup);
             FileStat stat;
             stat.state = item.info.kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
             stat.size = item.info.size;

@@ -154,6 +154,14 @@ private:
         std::string path;
         platform::FileInfo info;
     };
+    /// A mount in which items are looked up. Neighbours share the resolution of their folder.
+    struct Place {
+        explicit Place(const std::string& mountPoint);
+
+        std::string root;
+        std::string lastFolder;
+        std::string lastResolved;
+    };
     struct NeedsDiskTurn {};
     using ItemBody = std::function<void(const OpenItem&)>;
 
@@ -177,7 +185,7 @@ private:
     void recheckLateMount(const std::string& point);
 
     std::string itemURL(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
-    Item locateItem(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
+    Item locateItem(const std::string& path, Place& place, const VersionSource& source) const;
 
     std::string copyVersion(const OpenItem& item, const Request& request, const StageCallback& progress);
     std::int64_t checkedSize(const OpenItem& item, const Request& request) const;

@@ -8,6 +8,20 @@
 
 namespace platform::fseventsd {
 
+namespace {
+
+/// The flags of the event that explains a file's new stamp; 0 if the file itself is as it was.
+std::uint32_t changeBetween(const Inventory::Stamp& before, const Inventory::Stamp& now, bool wasMoved)
+{
+    if (before.contents != now.contents)
+        return events::itemModified;
+    // A new change time alone means new attributes, unless a name of the file was added, moved or removed.
+    const bool isExplained = wasMoved || before.isHardLinked || now.isHardLinked;
+    return before.access != now.access || !isExplained ? std::uint32_t{events::itemMetadataChanged} : 0;
+}
+
+} // namespace
+
 // MARK: Comparing
 
 void CatchUp::beginFolder(std::uint64_t folder)
@@ -33,7 +47,7 @@ void CatchUp::see(std::string_view name, std::uint32_t type, const Inventory::St
     if (!isKnown || known->second.identity != *id)
         return arrived_.push_back(std::move(entry));
     if (type != events::itemIsFolder) {
-        entry.flags = known->second.stamp.contents != stamp.contents ? events::itemModified : events::itemMetadataChanged;
+        entry.flags = changeBetween(known->second.stamp, stamp, false);
         changed_.push_back(std::move(entry));
     }
     unseen_.erase(known);
@@ -64,8 +78,10 @@ void CatchUp::finish(const Record& record)
         if (const std::uint32_t flags = moved.contains(&entry) ? entry.flags : events::itemCreated)
             record(newPath(entry.folder), entry.name, entry.item.identity, flags | entry.item.type);
     }
-    for (const Entry& entry : changed_)
-        record(newPath(entry.folder), entry.name, entry.item.identity, entry.flags | entry.item.type);
+    for (const Entry& entry : changed_) {
+        if (entry.flags)
+            record(newPath(entry.folder), entry.name, entry.item.identity, entry.flags | entry.item.type);
+    }
     updateInventory();
 }
 
@@ -91,8 +107,7 @@ std::vector<CatchUp::Move> CatchUp::pairMoves()
         const auto source = sources.find(entry.item.identity);
         if (source == sources.end())
             continue;
-        if (source->second->item.stamp.contents != entry.item.stamp.contents)
-            entry.flags = events::itemModified;
+        entry.flags = changeBetween(source->second->item.stamp, entry.item.stamp, true);
         moves.push_back({source->second, &entry});
         sources.erase(source);
     }

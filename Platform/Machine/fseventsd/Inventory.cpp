@@ -8,7 +8,7 @@ namespace {
 
 constexpr const char* inventorySchema = R"(
     CREATE TABLE IF NOT EXISTS inventory(
-        folder INTEGER, name TEXT, item INTEGER, type INTEGER, contents INTEGER, changed INTEGER,
+        folder INTEGER, name TEXT, item INTEGER, type INTEGER, contents INTEGER, changed INTEGER, access INTEGER,
         PRIMARY KEY(folder, name)) WITHOUT ROWID;
     CREATE TABLE IF NOT EXISTS inventory_state(id INTEGER PRIMARY KEY, complete_for INTEGER))";
 
@@ -21,7 +21,7 @@ Inventory::Stamp Inventory::Stamp::of(const FileInfo& info)
     if (info.kind == FileInfo::Kind::folder)
         return {};
     return {static_cast<std::uint64_t>(info.size) * oddMultiplier ^ static_cast<std::uint64_t>(info.modifiedNanoseconds),
-        info.changedNanoseconds};
+        info.changedNanoseconds, std::uint64_t{info.owner} << 12 | info.mode, info.links > 1};
 }
 
 std::size_t Inventory::KeyHash::operator()(const Key& key) const
@@ -41,9 +41,10 @@ Inventory::Inventory(Database& database) : database_(database)
 Inventory::Contents Inventory::contents(std::uint64_t folder) const
 {
     Contents contents;
-    Query row = database_.query("SELECT name, item, type, contents, changed FROM inventory WHERE folder = ?1");
+    Query row = database_.query("SELECT name, item, type, contents, changed, access FROM inventory WHERE folder = ?1");
     for (row.with(folder); row.step();) {
-        const Stamp stamp{static_cast<std::uint64_t>(row.integer(3)), row.integer(4)};
+        const auto access = static_cast<std::uint64_t>(row.integer(5));
+        const Stamp stamp{static_cast<std::uint64_t>(row.integer(3)), row.integer(4), access >> 1, (access & 1) != 0};
         contents.emplace(row.string(0),
             Item{static_cast<std::uint64_t>(row.integer(1)), static_cast<std::uint32_t>(row.integer(2)), stamp});
     }
@@ -106,9 +107,10 @@ void Inventory::write()
         ordered.push_back(&update);
     std::ranges::sort(ordered, {}, [](const auto* update) { return std::tie(update->first.folder, update->first.name); });
 
-    Query put = database_.query("INSERT OR REPLACE INTO inventory VALUES(?1, ?2, ?3, ?4, ?5, ?6)");
+    Query put = database_.query("INSERT OR REPLACE INTO inventory VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7)");
     Query touch = database_.query(
-        "UPDATE inventory SET type = ?4, contents = ?5, changed = ?6 WHERE folder = ?1 AND name = ?2 AND item = ?3");
+        "UPDATE inventory SET type = ?4, contents = ?5, changed = ?6, access = ?7 "
+"WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseItem = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseName = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2");
     for (const auto* entry : ordered) {
@@ -117,7 +119,7 @@ void Inventory::write()
         const Item& item = described == described_.end() ? update.item : described->second;
         const auto store = [&, &key = key](Query& statement) {
             statement.again()
-                .with(key.folder, key.name, item.identity, item.type, item.stamp.contents, item.stamp.changed)
+                .with(key.folder, key.name, item.identity, item.type, item.stamp.contents, item.stamp.changed, item.stamp.access << 1 | item.stamp.isHardLinked)
                 .run();
         };
         switch (update.kind) {

@@ -23,6 +23,8 @@ public:
     struct Stamp {
         std::uint64_t contents = 0; // a hash of the size and the modification time
         std::int64_t changed = 0;   // the inode's change time, in nanoseconds
+        std::uint64_t access = 0;   // owner and mode
+        bool isHardLinked = false;
 
         static Stamp of(const FileInfo& info);
         friend bool operator==(const Stamp&, const Stamp&) = default;

@@ -5,6 +5,7 @@
 #include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Backups/StatTime.h"
 #include "Sources/Base/FileExtension.h"
+#include "Platform/Foundation/MachineRoot.h"
 
 #include <cerrno>
 
@@ -13,10 +14,24 @@ namespace corvane {
 namespace files = platform::files;
 using platform::FileInfo;
 
+namespace {
+
+/// A backup holds a link, not what it leads to, so in the data volume and its snapshots nothing lies below a link.
+/// Links above them, such as one to the home folder itself, are followed.
+bool isBehindLink(const std::string& folder)
+{
+    return files::leadsThroughLink(folder) && (platform::paths::isInside(folder, platform::machine::dataVolumeFolder()) ||
+                                                  platform::paths::isInside(folder, platform::machine::root()));
+}
+
+} // namespace
+
 std::optional<FileStat> LiveFileSystem::stat(const std::string& path) { return lookup(path).stat(); }
 
 std::optional<std::vector<std::string>> LiveFileSystem::contentsOfDirectory(const std::string& path)
 {
+    if (isBehindLink(path))
+        return std::nullopt;
     try {
         return files::contents(path);
     } catch (const platform::SystemError&) {
@@ -30,6 +45,8 @@ FileLookup LiveFileSystem::lookup(const std::string& path)
     const std::optional<FileInfo> info = files::info(path, &error);
     if (!info)
         return error == ENOENT || error == ENOTDIR ? FileLookup::missing() : FileLookup::unknown();
+    if (isBehindLink(platform::paths::parent(path)))
+        return FileLookup::missing();
     FileStat stat;
     stat.state = info->kind == FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
     stat.size = info->size;

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Sources/Backups/Disks/MountedBackups.h"
+#include "Platform/Foundation/Paths.h"
 
 #include <cerrno>
 
@@ -15,7 +16,9 @@ std::optional<ItemState> MountedBackupContents::state(const std::string& path, c
     int error = 0;
     const std::optional<platform::FileInfo> info = platform::files::info(*copy, &error);
     if (!info)
-        return error == ENOENT ? std::optional(ItemState::absent) : std::nullopt;
+        return error == ENOENT || error == ENOTDIR ? std::optional(ItemState::absent) : std::nullopt;
+    if (platform::files::leadsThroughLink(platform::paths::parent(*copy)))
+        return ItemState::absent;
     return info->kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
 }
 

@@ -148,7 +148,7 @@ TEST_F(ChangeSetBuilderTest, AFolderThatAnotherOneReplacedHasChangedAsAWhole)
             event(115, "/Users/A", Kind::renamed | Kind::directory, returning)};
     };
     EXPECT_THAT(told(build(moved(8)).entries), ElementsAre("modified /Users/A/"));
-    EXPECT_THAT(build(moved(7)).entries, IsEmpty()) << "it came back";
+    EXPECT_THAT(told(build(moved(7)).entries), ElementsAre("modified /Users/A/")) << "it came back, maybe changed";
 }
 
 TEST_F(ChangeSetBuilderTest, MovesAreFollowedByTheirFileIDs)

@@ -103,7 +103,7 @@ TEST(PendingInference, ConcludesFromEventsAndWhatIsThere)
         {"a renamed folder", evidence({renamed | folder}, directory, "/h/a"), "added inferred unit ?, ask"},
         {"a renamed folder that the backup has",
             with(evidence({renamed | folder}, directory, "/h/a"), answered(FileStat{.state = ItemState::directory})),
-            "nothing"},
+            "modified certain unit"},
         {"a renamed package that the backup has",
             with(
                 evidence({renamed | folder}, directory, "/h/a.app"), answered(FileStat{.state = ItemState::directory})),

@@ -1,7 +1,7 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupStatus.h"
-#include "Tests/Sources/Indexer/Practice/TreeChanges.h"
+#include "Tests/Support/Practice/TreeChanges.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

@@ -2,8 +2,8 @@
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Index/SetNotes.h"
-#include "Tests/Sources/Indexer/Practice/RandomUser.h"
-#include "Tests/Sources/Indexer/Practice/TreeChanges.h"
+#include "Tests/Support/Practice/RandomUser.h"
+#include "Tests/Support/Practice/TreeChanges.h"
 
 #include <cstdlib>
 #include <gmock/gmock.h>
@@ -47,7 +47,7 @@ protected:
         EXPECT_EQ(set->olderKey, older.key());
         EXPECT_EQ(set->status, Status::complete) << set->note.value_or("");
         const std::vector<ChangeEntry> entries = machine.changes(newer);
-        EXPECT_EQ(foldEntries(entries), compareBackups(older, newer, entries)) << newer.name;
+        EXPECT_EQ(foldEntries(entries), compareBackups(older, newer, entries)) << newer.name << ", " << set->note.value_or("");
     }
     void expectAgreement(const std::vector<PracticeBackup>& backups)
     {
@@ -84,6 +84,21 @@ TEST_F(Indexing, KnowsWhatHappenedWhileNobodyRecorded)
     expectAgreement(backups);
 }
 
+TEST_F(Indexing, KnowsWhatHappenedAroundARestartOfTheMachine)
+{
+    std::vector<PracticeBackup> backups{machine.backUp()};
+    for (int restart = 0; restart < 3; ++restart) {
+        user.work(8);
+        machine.stopRecorder();
+        platform::events::service::stop();
+        user.work(25);
+        machine.startRecorder();
+        backups.push_back(backUpAfterWork());
+        machine.index();
+    }
+    expectAgreement(backups);
+}
+
 TEST_F(Indexing, SaysWhatTheEventServiceLost)
 {
     std::vector<PracticeBackup> backups{machine.backUp()};
@@ -106,10 +121,8 @@ TEST_F(Indexing, SaysWhatTheEventServiceLost)
     expectAgreement(backups[3], backups[4]);
 }
 
-/// Where a folder goes and another comes in its place, joined sets say nothing of what was in either.
 TEST_F(Indexing, JoinsSetsOverBackupsThatWereThinned)
 {
-    user.reusesPaths = false;
     machine.backUpHourly(40, platform::Time::now(), [this](int) {
         user.work(6);
         if (!machine.backups("Backups").empty())

@@ -4,7 +4,7 @@
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 #include "Sources/Base/JournalPath.h"
 #include "Sources/Pending/PendingTracker.h"
-#include "Tests/Sources/Indexer/Practice/RandomUser.h"
+#include "Tests/Support/Practice/RandomUser.h"
 
 #include <gtest/gtest.h>
 
@@ -30,7 +30,6 @@ protected:
     {
         machine.addDisk("Backups");
         machine.makeFolder("Documents");
-        user.reusesPaths = false;
         user.work(60);
     }
 
@@ -72,12 +71,24 @@ protected:
         const auto pending = snapshot(newest);
         EXPECT_TRUE(pending->isComplete);
         Changes changes;
+        replaced.clear();
         for (const BrowseChange& change : pending->changes) {
+            if (change.isUnit && change.kind == BrowseChange::Kind::modified)
+                replaced.insert(change.path);
             const bool comesOrGoes =
                 change.kind == BrowseChange::Kind::added || change.kind == BrowseChange::Kind::deleted;
             changes[change.path] = comesOrGoes ? caseName(change.kind) : "changed";
         }
+        dropBelowReplaced(changes);
         return changes;
+    }
+
+    /// A replaced folder's own entry stands for its contents.
+    void dropBelowReplaced(Changes& changes) const
+    {
+        std::erase_if(changes, [&](const auto& change) {
+            return anyFolderAbove(change.first, [&](std::string_view folder) { return replaced.contains(folder); });
+        });
     }
 
     Changes difference(const PracticeBackup& older, const PracticeBackup& newer)
@@ -88,14 +99,20 @@ protected:
             const bool isGone = difference.kind == TreeDifference::Kind::removed;
             const std::string& folder = (isGone ? older : newer).folder;
             const std::string path = difference.path.substr(difference.path.find('/', folder.size() + 1));
-            changes[path] = isGone ? "deleted" : difference.kind == TreeDifference::Kind::added ? "added" : "changed";
+            const char* change = isGone ? "deleted" : difference.kind == TreeDifference::Kind::added ? "added" : "changed";
+            if (const auto [known, isNew] = changes.emplace(path, change); !isNew)
+                known->second = "changed"; // one kind of item went, another came
         });
+        for (const std::string& path : replaced)
+            changes[path] = "changed";
+        dropBelowReplaced(changes);
         return changes;
     }
 
     IndexedMachine machine;
     RandomUser user{machine, seed()};
     LiveFileSystem files;
+    PathSet replaced; // in the last answer of `pending`
     PendingTracker tracker{PendingTracker::defaultPathLimit, 0};
 };
 

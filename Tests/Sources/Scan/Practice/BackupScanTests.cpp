@@ -6,7 +6,7 @@
 #include "Sources/Scan/ScanSetBuilder.h"
 #include "Sources/Scan/TreeScan.h"
 #include "Sources/Scanner/ScanDiagnostics.h"
-#include "Tests/Sources/Indexer/Practice/RandomUser.h"
+#include "Tests/Support/Practice/RandomUser.h"
 #include "Tests/Sources/Scan/Practice/PlainComparison.h"
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "Tests/Sources/Indexer/Practice/TreeChanges.h"
+#include "Tests/Support/Practice/TreeChanges.h"
 
 #include "Platform/Machine/TreeComparison.h"
 

@@ -1,10 +1,11 @@
-#include "Tests/Sources/Indexer/Practice/RandomUser.h"
+#include "Tests/Support/Practice/RandomUser.h"
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
+#include <unistd.h>
 
 namespace corvane {
 
@@ -25,28 +26,61 @@ void RandomUser::doSomething()
     if (documents.size() < 10 || choice < 30)
         return machine_.write(newPath(anyFolder()), contents());
     const std::string document = documents[pick(documents.size())];
-    if (choice < 45)
+    if (choice < 42)
         return machine_.write(document, contents());
-    if (choice < 60)
+    if (choice < 52)
         return save(document);
-    if (choice < 70)
+    if (choice < 62)
         return machine_.move(document, newPath(anyFolder()));
-    if (choice < 80)
+    if (choice < 70)
         return machine_.remove(document);
-    if (choice < 83)
+    if (choice < 73)
         return replaceKind(document);
-
     const std::vector<std::string> folders = items(true);
-    if (folders.size() < 5 || choice < 90)
+    if (folders.size() < 5 || choice < 83)
         return machine_.makeFolder(newPath(anyFolder()));
-    const std::string folder = folders[pick(folders.size())];
-    if (choice < 93)
-        return machine_.remove(folder);
-    if (choice < 95)
-        return replaceKind(folder);
-    const std::string target = anyFolder();
-    if (!concat(target, "/").starts_with(concat(folder, "/")))
-        machine_.move(folder, newPath(target));
+    changeFolder(folders[pick(folders.size())]);
+}
+
+void RandomUser::changeFolder(const std::string& folder)
+{
+    const std::string other = anyFolder();
+    const bool areApart = !paths::isInside(other, folder) && !paths::isInside(folder, other);
+    const std::string aside = concat(folder, ".aside-", ++count_);
+    switch (pick(8)) {
+    case 0: return machine_.remove(folder);
+    case 1: return replaceKind(folder);
+    case 2: return replaceByLink(folder);
+    case 3: // renamed, worked in, and renamed back
+        machine_.move(folder, aside);
+        machine_.write(newPath(aside), contents());
+        return machine_.move(aside, folder);
+    case 4: // swapped with another one
+        if (areApart) {
+            machine_.move(folder, aside);
+            machine_.move(other, folder);
+            machine_.move(aside, other);
+        }
+        return;
+    case 5: // replaced by a new one, as an unpacker or an updater does
+        machine_.write(newPath(aside), contents());
+        machine_.remove(folder);
+        return machine_.move(aside, folder);
+    default:
+        if (!paths::isInside(other, folder))
+            machine_.move(folder, newPath(other));
+    }
+}
+
+void RandomUser::replaceByLink(const std::string& folder)
+{
+    const std::string elsewhere = machine_.path(concat("Elsewhere ", ++count_));
+    machine_.makeFolder(elsewhere);
+    for (const std::string& name : files::contents(folder))
+        machine_.write(paths::append(elsewhere, name), contents());
+    machine_.remove(folder);
+    if (::symlink(elsewhere.c_str(), folder.c_str()) != 0)
+        platform::throwSystemError("link", folder);
 }
 
 void RandomUser::save(const std::string& document)
@@ -58,8 +92,6 @@ void RandomUser::save(const std::string& document)
 
 void RandomUser::replaceKind(const std::string& path)
 {
-    if (!reusesPaths)
-        return;
     const bool wasFolder = files::isFolder(path);
     machine_.remove(path);
     machine_.write(wasFolder ? path : newPath(path), contents());
@@ -76,10 +108,11 @@ std::vector<std::string> RandomUser::items(bool folders) const
             continue;
         for (const std::string& name : files::contents(folder)) {
             const std::string path = paths::append(folder, name);
-            const bool isFolder = files::isFolder(path);
+            const auto kind = files::info(path).value().kind;
+            const bool isFolder = kind == platform::FileInfo::Kind::folder;
             if (isFolder)
                 waiting.push_back(path);
-            if (isFolder == folders)
+            if (isFolder == folders && kind != platform::FileInfo::Kind::link)
                 found.push_back(path);
         }
     }
@@ -97,8 +130,6 @@ std::string RandomUser::anyFolder()
 /// Names come again now and then.
 std::string RandomUser::newPath(const std::string& folder)
 {
-    if (!reusesPaths)
-        return paths::append(folder, concat("new", ++count_));
     for (std::size_t names = 40;; ++names) {
         std::string path = paths::append(folder, concat("item", pick(names)));
         if (!files::info(path))

@@ -9,20 +9,21 @@
 
 namespace corvane {
 
-/// Somebody who writes, saves, moves, replaces and deletes documents and folders, now this, now that.
+/// Somebody who writes, saves, moves, links, swaps, replaces and deletes documents and folders, now this, now that.
 class RandomUser {
 public:
     RandomUser(const PracticeMachine& machine, std::uint32_t seed) : machine_(machine), random_(seed) {}
 
     void work(int steps);
 
-    bool reusesPaths = true; // what comes may get the path of something that went
-
 private:
     void doSomething();
     /// The way a program saves: a new file takes the document's name.
     void save(const std::string& document);
     void replaceKind(const std::string& path);
+    void changeFolder(const std::string& folder);
+    /// The folder goes to another place, and a symbolic link to it takes its name.
+    void replaceByLink(const std::string& folder);
 
     std::vector<std::string> items(bool folders) const;
     std::string anyFolder();
