@@ -84,15 +84,25 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         }
     }
     std::unordered_map<std::string_view, const ChangeEntry*> newer;
-    for (const ChangeEntry& entry : newerEntries)
+    PathSet newerFolders; // that came, went or were replaced as a whole
+    for (const ChangeEntry& entry : newerEntries) {
         newer.emplace(entry.path, &entry);
+        if (entry.isUnit && !isPackage(entry))
+            newerFolders.insert(entry.path);
+    }
 
     std::vector<ChangeEntry> entries;
     PathSet transientFolders; // a folder only in the backup between the sets
     for (const ChangeEntry& entry : olderEntries) {
         const auto second = newer.find(entry.path);
         if (second == newer.end()) {
-            entries.push_back(entry);
+            ChangeEntry& kept = entries.emplace_back(entry);
+            const auto wasMoved = [&](std::string_view folder) { return newerFolders.contains(folder); };
+            if (anyFolderAbove(entry.path, wasMoved)) { // what lies at this path now, the newer set doesn't say
+                kept.newerState.reset();
+                kept.newerBasis.reset();
+                kept.certain = false;
+            }
         } else {
             if (std::optional<ChangeEntry> both = merged(entry, *second->second))
                 entries.push_back(std::move(*both));

@@ -4,10 +4,13 @@
 #include "Sources/Index/SetNotes.h"
 #include "Tests/Support/Practice/RandomUser.h"
 #include "Tests/Support/Practice/TreeChanges.h"
+#include "Platform/Machine/BackupStatus.h"
+#include "Sources/Base/PathSets.h"
 
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <cerrno>
 
 namespace corvane {
 namespace {
@@ -55,6 +58,40 @@ protected:
             expectAgreement(backups[index - 1], backups[index]);
     }
 
+    /// Where the engine has to guess: no change is missed in silence, and none is told as certain that is not real.
+    void expectHonesty(const PracticeBackup& older, const PracticeBackup& newer)
+    {
+        const std::vector<ChangeEntry> entries = machine.changes(newer);
+        const TreeChanges told = foldEntries(entries);
+        const TreeChanges real = compareBackups(older, newer, entries);
+        for (const auto& [path, change] : real) {
+            const auto isTold = [&](std::string_view item) { return told.contains(std::string(item)); };
+            EXPECT_TRUE(isTold(path) || anyFolderAbove(path, isTold)) << "missed: " << change << " " << path;
+        }
+        for (const ChangeEntry& entry : entries) {
+            const auto change = told.find(entry.path);
+            if (!entry.certain || change == told.end())
+                continue;
+            const std::string file = entry.path.substr(machine.home().size() + 1);
+            EXPECT_EQ(older.has(file), change->second != "added") << change->second << " " << entry.path;
+            EXPECT_EQ(newer.has(file), change->second != "removed") << change->second << " " << entry.path;
+        }
+    }
+
+    /// The user goes on working while the live files are read.
+    PracticeBackup backUpWhileWorking(bool hasRoomForSnapshot)
+    {
+        namespace phase = platform::timemachine::phase;
+        user.work(15);
+        int steps = 0;
+        return machine.backUp({.onStep = [&](const std::string& now, const platform::timemachine::CopyProgress& done) {
+            if (!hasRoomForSnapshot && now == phase::preparing && done.items > 0)
+                throw platform::SystemError(ENOSPC, "cannot make a local snapshot");
+            if (done.items > 0 && ++steps % 3 == 0 && steps < 45)
+                user.work(1);
+        }});
+    }
+
     IndexedMachine machine;
     RandomUser user{machine, seed()};
 };
@@ -97,6 +134,21 @@ TEST_F(Indexing, KnowsWhatHappenedAroundARestartOfTheMachine)
         machine.index();
     }
     expectAgreement(backups);
+}
+
+TEST_F(Indexing, MissesNothingWhileTheUserWorksDuringBackups)
+{
+    PracticeBackup older = machine.backUp();
+    for (const bool hasRoomForSnapshot : {true, true, false, false, false, true}) {
+        SCOPED_TRACE(hasRoomForSnapshot ? "with a local snapshot" : "without a local snapshot");
+        const std::size_t snapshots = machine.localSnapshots().size();
+        const PracticeBackup newer = backUpWhileWorking(hasRoomForSnapshot);
+        ASSERT_EQ(machine.localSnapshots().size(), snapshots + hasRoomForSnapshot);
+        user.work(5);
+        machine.index();
+        expectHonesty(older, newer);
+        older = newer;
+    }
 }
 
 TEST_F(Indexing, SaysWhatTheEventServiceLost)

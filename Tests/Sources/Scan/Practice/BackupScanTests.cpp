@@ -184,7 +184,13 @@ TEST_F(ScannedBackups, AgreeWithTheIndex)
         const ScanIndexComparison comparison = ScanIndexComparison::compare(found->rows, machine.changes(newer), {}, 20,
             {}, [&](const std::string& path) { return std::pair(lookUp(older, path), lookUp(newer, path)); });
         EXPECT_FALSE(comparison.disagrees()) << testing::PrintToString(comparison.countsByName());
-        EXPECT_EQ(comparison.scanOnlyCount(), 0) << testing::PrintToString(comparison.countsByName());
+        for (const BackupScanStore::Sample& sample : comparison.samples) {
+            const auto standsForIt = [&](const ChangeEntry& entry) { // a replaced folder
+                return entry.isUnit && platform::paths::isInside(sample.path, entry.path);
+            };
+            EXPECT_TRUE(!sample.category.starts_with("onlyScan") || std::ranges::any_of(machine.changes(newer), standsForIt))
+                << sample.path;
+        }
         EXPECT_GT(comparison.agreedCount(), 0);
 
         user.work(25);
