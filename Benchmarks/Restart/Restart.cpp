@@ -31,7 +31,8 @@ void printFootprint(const measure::BenchMachine& machine)
     const std::string process = trimmed(files::read(machine.serviceFolder() + "/lock"));
     for (const std::string& line : split(files::read(concat("/proc/", process, "/status")), '\n')) {
         if (line.starts_with("VmHWM") || line.starts_with("VmRSS"))
-            std::printf("the service's memory, %s: %s\n", line[2] == 'H' ? "peak" : "now", trimmed(line.substr(6)).c_str());
+            std::printf(
+                "the service's memory, %s: %s\n", line[2] == 'H' ? "peak" : "now", trimmed(line.substr(6)).c_str());
     }
     std::int64_t bytes = 0;
     for (const std::string& name : files::contents(machine.serviceFolder()))
@@ -58,8 +59,8 @@ int main()
     };
     const auto find = [&] {
         return measure::secondsFor([&] {
-            const auto result = runProcess(
-                "/usr/bin/find", {machine.data(), "-fprintf", "/dev/null", "%i %s %T@ %C@ %p\\n"}, 600);
+            const auto result =
+                runProcess("/usr/bin/find", {machine.data(), "-fprintf", "/dev/null", "%i %s %T@ %C@ %p\\n"}, 600);
             if (!result || result->exitCode != 0)
                 throw std::runtime_error("find has failed");
         });

@@ -60,7 +60,7 @@ struct Reply {
         changed,   // to streams: the history reaches up to `id`
         dropped,   // to streams: as `changed`, but they are to lose what is new
         announced, // to streams: an entry of its own with `flags`
-        working, // the answer takes longer: the service is catching up with the volume
+        working,   // the answer takes longer: the service is catching up with the volume
     };
     Kind kind = Kind::accepted;
     std::uint32_t flags = 0;

@@ -11,11 +11,11 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/openat2.h>
 #include <memory>
 #include <sys/stat.h>
-#include <unistd.h>
-#include <linux/openat2.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 namespace platform {
 

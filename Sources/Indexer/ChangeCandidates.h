@@ -40,7 +40,7 @@ struct ChangeCandidate {
     const EventTimeline::Event* firstRename = nullptr;
     std::int64_t renameRecords = 0;
     std::optional<std::uint64_t> fileID; // of the item that was there last
-    bool inOlderBracket = false;              // an event lies where the backup's boundary is only estimated
+    bool inOlderBracket = false;         // an event lies where the backup's boundary is only estimated
     bool inNewerBracket = false;
     ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
 

@@ -44,7 +44,8 @@ std::optional<ChangeEntry> entryOf(const ChangeCandidate& candidate, Change chan
     const bool isDirectory = isFolder(candidate);
     const bool changesType = isPresent(older) && isPresent(newer) && older != newer;
     const bool staysFolder = isDirectory && !changesType && (change == Change::modified || change == Change::metadata);
-    if (staysFolder && !candidate.isReplacedFolder())
+    const bool mayBeNew = !older && containsAny(candidate.kinds, Kind::created);
+    if (staysFolder && !candidate.isReplacedFolder() && !mayBeNew)
         return std::nullopt;
     Evidence evidence = candidate.evidence;
     if (changesType || staysFolder) {

@@ -180,7 +180,8 @@ std::optional<Inference::Verdict> Inference::verdict(const Older& older, State n
     // The rule of the change sets: a folder that stays is told only if it was replaced by a move.
     bool isWhole = isPresent(older.state) && isPresent(now) && older.state != now;
     if (isFolder && !isWhole && (kind == Kind::modified || kind == Kind::metadata)) {
-        if (!has(Event::renamed) || now == ItemState::absent)
+        const bool mayBeNew = !older.state && has(Event::created) && !startsNearBoundary();
+        if (!(has(Event::renamed) || mayBeNew) || now == ItemState::absent)
             return std::nullopt; // its contents are listed by themselves
         isWhole = !isPackageExtension(platform::paths::lastComponent(events_.path));
         if (isWhole && !older.state)

@@ -16,7 +16,7 @@ struct PendingEvidence {
     PathSummary events;
     std::optional<RenameHalf> rename; // where the first event is one and its other side was found
     bool isInsideCreated = false;     // a folder around it was created since the backup
-    bool isInsideMoved = false; // a folder around it was moved, so the backup may have the item elsewhere
+    bool isInsideMoved = false;       // a folder around it was moved, so the backup may have the item elsewhere
     FileLookup now = FileLookup::unknown();
     /// What the backup holds there, once somebody looked: an empty value is nothing.
     std::optional<std::optional<FileStat>> inBackup;

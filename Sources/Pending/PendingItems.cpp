@@ -88,7 +88,8 @@ void PendingItems::dropLookUpsBelowChangedFolders(const PendingEvents& events)
     if (folders.empty())
         return;
     std::erase_if(existence_, [&](const auto& lookUp) {
-        const bool isBelow = anyFolderAbove(lookUp.first, [&](std::string_view folder) { return folders.contains(folder); });
+        const bool isBelow =
+            anyFolderAbove(lookUp.first, [&](std::string_view folder) { return folders.contains(folder); });
         if (isBelow)
             dirty_.insert(lookUp.first);
         return isBelow;
@@ -128,7 +129,8 @@ void PendingItems::update(const std::string& path, const Context& context)
     evidence.rename = rename(*events, context.journal);
     evidence.isInsideCreated =
         !created_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return created_.contains(folder); });
-    evidence.isInsideMoved = !moved_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return moved_.contains(folder); });
+    evidence.isInsideMoved =
+        !moved_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return moved_.contains(folder); });
     evidence.now = lookUp(*events, context.lookup);
     if (const auto held = inBackup_.find(path); held != inBackup_.end())
         evidence.inBackup = held->second;

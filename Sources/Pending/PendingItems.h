@@ -71,7 +71,7 @@ private:
     PathSet untimed_;      // they may get a time from new samples
     PathSet mustScan_;
     PathSet created_;            // folders, since the backup
-    PathSet moved_; // the same, by either name
+    PathSet moved_;              // the same, by either name
     std::set<std::string> open_; // in the order in which they are asked for
     PathMap<std::optional<FileStat>> inBackup_;
     EventTimeMap::Signature clock_{};

@@ -20,7 +20,8 @@ Inventory::Stamp Inventory::Stamp::of(const FileInfo& info)
 {
     if (info.kind == FileInfo::Kind::folder)
         return {};
-    return {static_cast<std::uint64_t>(info.size) * oddMultiplier ^ static_cast<std::uint64_t>(info.modifiedNanoseconds),
+    return {
+        static_cast<std::uint64_t>(info.size) * oddMultiplier ^ static_cast<std::uint64_t>(info.modifiedNanoseconds),
         info.changedNanoseconds, std::uint64_t{info.owner} << 12 | info.mode, info.links > 1};
 }
 
@@ -105,12 +106,12 @@ void Inventory::write()
     ordered.reserve(updates_.size());
     for (const auto& update : updates_)
         ordered.push_back(&update);
-    std::ranges::sort(ordered, {}, [](const auto* update) { return std::tie(update->first.folder, update->first.name); });
+    std::ranges::sort(
+        ordered, {}, [](const auto* update) { return std::tie(update->first.folder, update->first.name); });
 
     Query put = database_.query("INSERT OR REPLACE INTO inventory VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7)");
-    Query touch = database_.query(
-        "UPDATE inventory SET type = ?4, contents = ?5, changed = ?6, access = ?7 "
-"WHERE folder = ?1 AND name = ?2 AND item = ?3");
+    Query touch = database_.query("UPDATE inventory SET type = ?4, contents = ?5, changed = ?6, access = ?7 "
+                                  "WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseItem = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseName = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2");
     for (const auto* entry : ordered) {
@@ -119,7 +120,8 @@ void Inventory::write()
         const Item& item = described == described_.end() ? update.item : described->second;
         const auto store = [&, &key = key](Query& statement) {
             statement.again()
-                .with(key.folder, key.name, item.identity, item.type, item.stamp.contents, item.stamp.changed, item.stamp.access << 1 | item.stamp.isHardLinked)
+                .with(key.folder, key.name, item.identity, item.type, item.stamp.contents, item.stamp.changed,
+                    item.stamp.access << 1 | item.stamp.isHardLinked)
                 .run();
         };
         switch (update.kind) {

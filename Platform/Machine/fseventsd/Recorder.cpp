@@ -50,8 +50,8 @@ Inventory::Item inventoryItem(std::uint64_t identity, const FileInfo& info)
 
 } // namespace
 
-Recorder::Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot,
-    Hooks hooks)
+Recorder::Recorder(
+    FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot, Hooks hooks)
     : watch_(watch),
       history_(history),
       inventory_(history.inventory()),
@@ -215,7 +215,9 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
             item = inventoryItem(0, *info);
         }
         std::optional<std::uint64_t> identity;
-        const auto identify = [&] { return identity ? identity : identity = files::identity(descriptor, entry->d_name); };
+        const auto identify = [&] {
+            return identity ? identity : identity = files::identity(descriptor, entry->d_name);
+        };
         if (listing == Listing::compare) {
             catchUp_->see(name, item.type, item.stamp, identify);
         } else if (identify()) {
@@ -327,7 +329,8 @@ void Recorder::applyRename(const Report& report)
     if (from)
         inventory_.erase(report.place.folder, report.place.name, report.item);
     if (to)
-        inventory_.put(report.destination.folder, report.destination.name, {report.item, isFolder ? itemIsFolder : itemIsFile});
+        inventory_.put(
+            report.destination.folder, report.destination.name, {report.item, isFolder ? itemIsFolder : itemIsFile});
     if (!isFolder && to)
         noteFile(report.item, report.destination, false);
     // The volume's edge is as that of a disk: what crosses it is new here, or gone.
@@ -383,7 +386,8 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
     if (flags & itemRemoved)
         inventory_.erase(report.place.folder, report.place.name, report.item);
     else if (flags & itemCreated)
-        inventory_.put(report.place.folder, report.place.name, {report.item, report.isFolder() ? itemIsFolder : itemIsFile});
+        inventory_.put(
+            report.place.folder, report.place.name, {report.item, report.isFolder() ? itemIsFolder : itemIsFile});
     else if (!report.isFolder())
         inventory_.touch(report.place.folder, report.place.name, report.item);
     if (!report.isFolder() && !isGone(report))

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Platform/Machine/fseventsd/CatchUp.h"
 #include "Platform/Machine/fseventsd/FolderTree.h"
 #include "Platform/Machine/fseventsd/FolderWatch.h"
 #include "Platform/Machine/fseventsd/History.h"
-#include "Platform/Machine/fseventsd/CatchUp.h"
 
 #include <chrono>
 #include <cstdint>
@@ -22,17 +22,19 @@ namespace platform::fseventsd {
 ///
 /// Two races shape it. A new folder can fill up before it is watched, so the folder is watched first, then listed, and
 /// its contents are recorded as created. And reports lag behind the file system, so a listing can be ahead of them: the
-/// place of each listed folder is checked again once all earlier reports have been applied. 
+/// place of each listed folder is checked again once all earlier reports have been applied.
 ///
 /// What changed before the start, or during a queue overflow, is found by a `CatchUp`. Changes that can't be found (a
-/// folder that the kernel won't watch, an incomplete inventory) are recorded as a loss, that is a `kernelDropped` event.
+/// folder that the kernel won't watch, an incomplete inventory) are recorded as a loss, that is a `kernelDropped`
+/// event.
 class Recorder {
 public:
     struct Hooks {
         std::function<void()> whileLooking; // called now and then during long listings
         std::function<bool()> commit;       // commits the history; false if that fails
     };
-    Recorder(FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot, Hooks hooks);
+    Recorder(
+        FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot, Hooks hooks);
 
     /// Watches the whole volume, and records what has changed since the history's last event.
     void start();
@@ -126,8 +128,8 @@ private:
 
     FolderTree tree_;
     Folder aboveVolume_;
-    Folder addedAt_; // the folder of the last `addAt`
-    std::optional<CatchUp> catchUp_; // during a comparing listing
+    Folder addedAt_;                                              // the folder of the last `addAt`
+    std::optional<CatchUp> catchUp_;                              // during a comparing listing
     std::vector<Found> unchecked_;                                // listed since the last mark was asked for
     std::vector<Found> waitingCheck_;                             // to be checked at `checkMark_`
     std::uint64_t checkMark_ = 0;                                 // 0: none is on its way

@@ -27,7 +27,7 @@ Service::Service(
       server_(folder, volume, watch_, std::move(signals)),
       history_(folder, volume),
       recorder_(watch_, history_, volume, machineRoot,
- {.whileLooking = [this] { whileLooking(); }, .commit = [this] { return commit(); }})
+          {.whileLooking = [this] { whileLooking(); }, .commit = [this] { return commit(); }})
 {
     const Descriptor own(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     watch_.addRemoval(own.get());

@@ -1,11 +1,11 @@
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Backups/StatTime.h"
 #include "Sources/Base/FileExtension.h"
-#include "Platform/Foundation/MachineRoot.h"
 
 #include <cerrno>
 
@@ -20,8 +20,9 @@ namespace {
 /// Links above them, such as one to the home folder itself, are followed.
 bool isBehindLink(const std::string& folder)
 {
-    return files::leadsThroughLink(folder) && (platform::paths::isInside(folder, platform::machine::dataVolumeFolder()) ||
-                                                  platform::paths::isInside(folder, platform::machine::root()));
+    return files::leadsThroughLink(folder) &&
+           (platform::paths::isInside(folder, platform::machine::dataVolumeFolder()) ||
+               platform::paths::isInside(folder, platform::machine::root()));
 }
 
 } // namespace

@@ -1,8 +1,8 @@
 #include "Sources/Backups/Disks/MountedBackupContents.h"
 
 #include "Platform/Foundation/Files.h"
-#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Platform/Foundation/Paths.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 
 #include <cerrno>
 

@@ -103,12 +103,13 @@ TEST(EventService, FindsOutWhatChangedWhileItWasAway)
     const auto folder = [&](const char* name, std::uint32_t flags) {
         return entry(machine / name, flags | itemIsFolder);
     };
-    const std::vector<testing::Matcher<Entry>> expected{file("kept/saved", itemRemoved), file("kept/saved", itemCreated),
-        file("kept/written", itemModified), file("kept/locked", itemMetadataChanged), folder("new", itemCreated),
-        file("removed/rescued", itemRenamed), file("new/rescued", itemRenamed), file("removed/below/a", itemRemoved),
-        folder("removed/below", itemRemoved), folder("removed", itemRemoved), file("moved/deleted", itemRemoved),
-        folder("moved", itemRenamed), folder("kept/moved", itemRenamed), file("c", itemRenamed), file("d", itemRenamed),
-        file("b", itemRenamed), file("c", itemRenamed), flagged(historyDone)};
+    const std::vector<testing::Matcher<Entry>> expected{file("kept/saved", itemRemoved),
+        file("kept/saved", itemCreated), file("kept/written", itemModified), file("kept/locked", itemMetadataChanged),
+        folder("new", itemCreated), file("removed/rescued", itemRenamed), file("new/rescued", itemRenamed),
+        file("removed/below/a", itemRemoved), folder("removed/below", itemRemoved), folder("removed", itemRemoved),
+        file("moved/deleted", itemRemoved), folder("moved", itemRenamed), folder("kept/moved", itemRenamed),
+        file("c", itemRenamed), file("d", itemRenamed), file("b", itemRenamed), file("c", itemRenamed),
+        flagged(historyDone)};
     EXPECT_THAT(entries, testing::UnorderedElementsAreArray(expected));
     std::string renames;
     for (const Entry& one : entries) {

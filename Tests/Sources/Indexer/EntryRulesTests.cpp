@@ -100,7 +100,8 @@ TEST(EntryRules, MergedSetsTellOfTheWholeTime)
 
     const std::vector<ChangeEntry> removed{entry("/F", Change::removed, folder, absent, true)};
     const std::vector<ChangeEntry> madeAgain{entry("/F", Change::added, absent, folder, true)};
-    EXPECT_THAT(ChangeSetBuilder::mergeEntries(removed, madeAgain), ElementsAre(testing::Field(&ChangeEntry::change, Change::modified)));
+    EXPECT_THAT(ChangeSetBuilder::mergeEntries(removed, madeAgain),
+        ElementsAre(testing::Field(&ChangeEntry::change, Change::modified)));
 
     // A folder that was moved in, worked in and moved out again is in neither backup, and neither are its contents.
     const std::vector<ChangeEntry> movedIn{madeAgain[0], entry("/F/a", Change::added, absent, file)};

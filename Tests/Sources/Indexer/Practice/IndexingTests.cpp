@@ -1,16 +1,16 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupStatus.h"
+#include "Sources/Base/PathSets.h"
 #include "Sources/Index/SetNotes.h"
 #include "Tests/Support/Practice/RandomUser.h"
 #include "Tests/Support/Practice/TreeChanges.h"
-#include "Platform/Machine/BackupStatus.h"
-#include "Sources/Base/PathSets.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <cerrno>
 
 namespace corvane {
 namespace {
@@ -50,7 +50,8 @@ protected:
         EXPECT_EQ(set->olderKey, older.key());
         EXPECT_EQ(set->status, Status::complete) << set->note.value_or("");
         const std::vector<ChangeEntry> entries = machine.changes(newer);
-        EXPECT_EQ(foldEntries(entries), compareBackups(older, newer, entries)) << newer.name << ", " << set->note.value_or("");
+        EXPECT_EQ(foldEntries(entries), compareBackups(older, newer, entries))
+            << newer.name << ", " << set->note.value_or("");
     }
     void expectAgreement(const std::vector<PracticeBackup>& backups)
     {

@@ -99,7 +99,9 @@ protected:
             const bool isGone = difference.kind == TreeDifference::Kind::removed;
             const std::string& folder = (isGone ? older : newer).folder;
             const std::string path = difference.path.substr(difference.path.find('/', folder.size() + 1));
-            const char* change = isGone ? "deleted" : difference.kind == TreeDifference::Kind::added ? "added" : "changed";
+            const char* change = isGone                                           ? "deleted"
+                                 : difference.kind == TreeDifference::Kind::added ? "added"
+                                                                                  : "changed";
             if (const auto [known, isNew] = changes.emplace(path, change); !isNew)
                 known->second = "changed"; // one kind of item went, another came
         });

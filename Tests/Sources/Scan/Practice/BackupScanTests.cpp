@@ -6,8 +6,8 @@
 #include "Sources/Scan/ScanSetBuilder.h"
 #include "Sources/Scan/TreeScan.h"
 #include "Sources/Scanner/ScanDiagnostics.h"
-#include "Tests/Support/Practice/RandomUser.h"
 #include "Tests/Sources/Scan/Practice/PlainComparison.h"
+#include "Tests/Support/Practice/RandomUser.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -188,7 +188,8 @@ TEST_F(ScannedBackups, AgreeWithTheIndex)
             const auto standsForIt = [&](const ChangeEntry& entry) { // a replaced folder
                 return entry.isUnit && platform::paths::isInside(sample.path, entry.path);
             };
-            EXPECT_TRUE(!sample.category.starts_with("onlyScan") || std::ranges::any_of(machine.changes(newer), standsForIt))
+            EXPECT_TRUE(
+                !sample.category.starts_with("onlyScan") || std::ranges::any_of(machine.changes(newer), standsForIt))
                 << sample.path;
         }
         EXPECT_GT(comparison.agreedCount(), 0);
