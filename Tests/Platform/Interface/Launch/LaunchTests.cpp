@@ -110,7 +110,7 @@ TEST_F(Launch, StartsTheMachinesServices)
 {
     const std::string settings = machine::path(machine::timeMachinePreferences);
     files::createFolders(paths::parent(settings));
-    files::writeQuickly(settings, "");
+    files::writeQuickly(settings, "<plist><dict><key>Destinations</key><array><dict/></array></dict></plist>");
     startAndWait("first.log", "");
     EXPECT_TRUE(eventually(
         [&] { return files::exists(folder / "fseventsd.started") && files::exists(folder / "backupd.started"); }));
