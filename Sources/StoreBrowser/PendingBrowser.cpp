@@ -20,7 +20,7 @@ namespace {
 /// One for the process, so that a browser that is closed need not wait for a backup to be mounted.
 platform::SerialQueue& pendingFactsQueue()
 {
-    static platform::SerialQueue queue(
+    static auto& queue = *new platform::SerialQueue(
         platform::Settings::shared().bundleIdentifier + ".pending-facts", platform::Quality::utility);
     return queue;
 }
