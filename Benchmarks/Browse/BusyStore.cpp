@@ -4,6 +4,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalStore.h"
 
 #include <array>
@@ -156,6 +157,7 @@ void BusyStore::write() const
     const std::uint64_t boundary = *backupPoint(*this, backupCount).lastEventID;
     record(*journal, pending, boundary, now - 60);
     journal->extendCoverage({"/", 1, boundary + pendingEvents, eventStore});
+    journal->setMetaValue(JournalMeta::openSegmentKey, concat(eventStore, "|", boundary + pendingEvents));
     index.truncateWAL();
     writePreferences(*this);
 }

@@ -4,6 +4,7 @@
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 #include "Sources/Base/Locked.h"
 #include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Sources/Journal/Store/JournalMeta.h"
 #include "Sources/Journal/Store/JournalStore.h"
 #include "Sources/StoreBrowser/StoreBrowser.h"
 #include "Tests/Support/TestFolder.h"
@@ -49,6 +50,7 @@ protected:
     {
         platform::files::createFolders(home);
         journal->switchStore(eventStore, 1);
+        journal->setMetaValue(JournalMeta::openSegmentKey, platform::concat(eventStore, "|1")); // as while recording
         addBackup(0);
         browser.destinationsWithBackups = [] { return 1; };
         browser.placeholders = nullptr;
@@ -125,7 +127,6 @@ protected:
     {
         addBackup(backup);
         index.replaceSet(setFor(backup), entries);
-        coverThrough(boundary(backup));
     }
 
     /// A live event is observed at the second of its ID.
@@ -133,9 +134,13 @@ protected:
         ChangeEvent::Source source = ChangeEvent::Source::live)
     {
         journal->append({{id, path(file), kind, {static_cast<double>(id)}, 0, id, source}});
-        coverThrough(id);
     }
-    void coverThrough(std::uint64_t id) { journal->extendCoverage({"/", 1, id, eventStore}); }
+    /// The journal goes on at this ID after a hole.
+    void loseEventsBefore(std::uint64_t id)
+    {
+        journal->recordHole(id - 10, id - 1, eventStore);
+        record(id, ".after the loss", ChangeEvent::Kind::metadata);
+    }
 
     /// "added a.txt", then "package Tool.app 3", "hidden 2" and "cut".
     Texts describe(const ChangeGroup& group) const

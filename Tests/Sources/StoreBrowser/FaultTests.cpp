@@ -49,7 +49,7 @@ TEST_F(FaultTest, OpensTheStoreOnceItIsThere)
 
 TEST_F(FaultTest, RefusesAStoreOfANewerVersionButStillListsBackups)
 {
-    damage("UPDATE index_meta SET value = '99' WHERE key = 'schema_version'");
+    damage("UPDATE index_schema SET version = 99");
     try {
         browser.changes({});
         ADD_FAILURE() << "it was read";

@@ -39,7 +39,7 @@ TEST_F(HistoryTest, ComesFromOwnEntriesAndThoseOfFoldersAround)
     backUp(3, {entry("Old", Change::removed, true), moved("Old", "New", true)});
     backUp(4, {modified("New/a.txt")});
     EXPECT_EQ(presence("Old/a.txt"), "-01--");
-    EXPECT_EQ(presence("New/a.txt"), "---01");
+    EXPECT_EQ(presence("New/a.txt"), "???01");
     EXPECT_EQ(browser.history(path("New/a.txt")).versions.at(0).movedFrom, path("Old/a.txt"));
     EXPECT_EQ(browser.history(path("New/a.txt")).indexStart->id, key(0));
 }
@@ -92,7 +92,7 @@ TEST_F(HistoryTest, TellsWhetherTheItemChangedSinceTheLastBackup)
     EXPECT_EQ(changed(path("Tool.app")), true);
     EXPECT_EQ(changed("/outside.txt"), std::nullopt);
 
-    journal->append({{300, path("uncovered.txt"), Event::modified, {}, 0, 300}});
+    loseEventsBefore(300);
     EXPECT_EQ(changed(path("before.txt")), std::nullopt);
     EXPECT_EQ(changed(path("after.txt")), true);
 }
@@ -128,7 +128,6 @@ TEST_F(HistoryTest, IsUnsureWithinAnEstimatedBoundary)
     listed.with([&](auto& dates) { dates.insert(date(2)); });
     index.replaceSet(setFor(2), {});
     record(260, "a.txt", Event::removed);
-    coverThrough(300);
     const FileHistory history = browser.history(path("a.txt"));
     EXPECT_EQ(history.changedSinceLastBackup, std::nullopt);
     EXPECT_EQ(history.versions.back().endCertainty, Certainty::nearBoundary);

@@ -43,7 +43,7 @@ TEST_F(NotBackedUpTest, SaysSoWhenEventsAreMissingOrTooMany)
 {
     browser.maxPendingPaths = 2;
     EXPECT_EQ(browser.changes({}).groups.size(), 1u);
-    journal->append({{300, path("uncovered.txt"), ChangeEvent::Kind::removed, {}, 0, 300}});
+    loseEventsBefore(300);
     EXPECT_TRUE(group().mayBeIncomplete);
 
     for (std::uint64_t id = 301; id <= 305; ++id)

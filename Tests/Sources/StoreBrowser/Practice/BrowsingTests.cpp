@@ -64,9 +64,13 @@ protected:
         machine.addDisk("Backups");
         for (const char* folder : folders)
             create(folder);
+        // Around noon, so that thinning finds one backup a day; a little less than a day apart, so that each backup's
+        // local snapshot is still there when the next one is indexed.
+        const Time lastNoon = platform::Calendar::current().startOfDay(now) - 12 * platform::durations::hour;
         for (int count = 0; count < backupCount; ++count) {
             work();
-            const PracticeBackup backup = machine.backUp({.at = now - (backupCount - count) * platform::durations::day + 80'000});
+            machine.checkpoint(); // the events are recorded live, with their times
+            const PracticeBackup backup = machine.backUp({.at = lastNoon - (backupCount - 1 - count) * (platform::durations::day - 300)});
             backups.push_back(backup);
             trees.push_back(readTree(backup.home));
             machine.index();
@@ -79,7 +83,7 @@ protected:
         browser.setBoundaryStates([this](const BrowseBackup&, const std::vector<std::string>& paths) {
             BackupStates states;
             for (const std::string& path : paths)
-                states[path] = LiveFileSystem().stat(backups.back().path(path));
+                states[path] = LiveFileSystem().stat(backups.back().path(name(path)));
             return states;
         });
     }
