@@ -1,6 +1,7 @@
 #include "Sources/Index/Store/PathSearch.h"
 
 #include "Platform/Foundation/Text.h"
+#include "Sources/Base/BlockingWork.h"
 #include "Sources/Base/FileExtension.h"
 #include "Sources/Index/Store/PathNames.h"
 #include "Sources/Index/SubtreeChanges.h"
@@ -67,15 +68,6 @@ std::string likePattern(std::string_view form)
     return pattern + '%';
 }
 
-/// At most `limit` of the matches, which are in order, behind `after`.
-std::vector<PathMatch> page(
-    const std::vector<PathMatch>& matches, const std::optional<std::string>& after, std::int64_t limit)
-{
-    const auto first =
-        after ? std::ranges::upper_bound(matches, *after, utf8Precedes, &PathMatch::path) : matches.begin();
-    return {first, first + std::min<std::int64_t>(limit, matches.end() - first)};
-}
-
 } // namespace
 
 std::vector<PathMatch> PathSearch::find(
@@ -86,10 +78,10 @@ std::vector<PathMatch> PathSearch::find(
         return {};
     const Version now = version();
     if (last_ && last_->forms == forms && last_->version == now)
-        return page(last_->matches, after, limit);
+        return page(after, limit);
 
     const bool usesNames = std::ranges::all_of(forms, hasTrigrams) && PathNames::exist(database_);
-    std::optional<std::vector<PathMatch>> matches;
+    std::optional<std::vector<Candidate>> matches;
     if (usesNames)
         matches = candidates(forms, Matching::fullText, limits.candidates);
     if (!matches) {
@@ -97,9 +89,24 @@ std::vector<PathMatch> PathSearch::find(
             return *std::move(found);
         matches = candidates(forms, usesNames ? Matching::fullText : Matching::everyName, noLimit);
     }
-    sortByPath(*matches, &PathMatch::path);
+    sortByPath(*matches, &Candidate::path);
     last_ = Answer{std::move(forms), now, *std::move(matches)};
-    return page(last_->matches, after, limit);
+    return page(after, limit);
+}
+
+/// At most `limit` changed paths of the kept answer, behind `after`.
+std::vector<PathMatch> PathSearch::page(const std::optional<std::string>& after, std::int64_t limit)
+{
+    const std::vector<Candidate>& all = last_->candidates;
+    std::vector<PathMatch> matches;
+    auto next = after ? std::ranges::upper_bound(all, *after, utf8Precedes, &Candidate::path) : all.begin();
+    for (; next != all.end() && std::ssize(matches) < limit; ++next) {
+        BlockingWork::checkCancellation();
+        const std::string_view name = std::string_view(next->path).substr(next->path.rfind('/') + 1);
+        if (const std::optional<bool> isFolder = changedAsFolder(next->id, name))
+            matches.push_back({next->path, *isFolder});
+    }
+    return matches;
 }
 
 PathSearch::Version PathSearch::version()
@@ -121,8 +128,8 @@ std::optional<bool> PathSearch::changedAsFolder(PathTree::ID id, std::string_vie
     return std::nullopt;
 }
 
-/// All matches, unsorted; nothing when there are more than `limit` rows to look at.
-std::optional<std::vector<PathMatch>> PathSearch::candidates(
+/// All paths with a matching name, unsorted; nothing when there are more than `limit` rows to look at.
+std::optional<std::vector<PathSearch::Candidate>> PathSearch::candidates(
     const std::vector<std::string>& forms, Matching matching, std::int64_t limit)
 {
     const bool isFullText = matching == Matching::fullText;
@@ -132,26 +139,23 @@ std::optional<std::vector<PathMatch>> PathSearch::candidates(
                                    : "SELECT p.id, p.parent, p.name FROM paths p WHERE p.name LIKE ?1 ESCAPE '\\'");
     PathTree::Texts texts(tree_);
     std::unordered_set<PathTree::ID> taken;
-    std::vector<PathMatch> matches;
+    std::vector<Candidate> matches;
     std::int64_t count = 0;
     for (const std::string& form : forms) {
         rows.again().bind(1, isFullText ? trigramQuery(form) : likePattern(form));
         while (rows.step()) {
+            BlockingWork::checkCancellation();
             if (++count > limit)
                 return std::nullopt;
             const PathTree::ID id = rows.integer(0);
             const std::string_view name = rows.text(2);
-            if (!matchesAny(name, forms) || taken.contains(id))
+            if (!matchesAny(name, forms) || !taken.insert(id).second)
                 continue;
-            const std::optional<bool> isFolder = changedAsFolder(id, name);
-            if (!isFolder)
-                continue;
-            taken.insert(id);
             const PathTree::ID parent = rows.integer(1);
             if (parent == 0)
-                matches.push_back({std::string(name), *isFolder});
+                matches.push_back({std::string(name), id});
             else if (const auto& folder = texts.directory(parent))
-                matches.push_back({PathTree::Texts::childPath(*folder, name), *isFolder});
+                matches.push_back({PathTree::Texts::childPath(*folder, name), id});
         }
     }
     return matches;
@@ -210,6 +214,7 @@ std::optional<std::vector<PathMatch>> PathSearch::walk(const std::vector<std::st
                 frames.push_back({std::move(path), items(item.id)});
             continue;
         }
+        BlockingWork::checkCancellation();
         if (++visited > budget)
             return std::nullopt;
         if ((after && path <= *after) || !matchesAny(item.name(), forms))

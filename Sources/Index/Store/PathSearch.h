@@ -16,6 +16,7 @@ namespace corvane {
 /// Finds changed paths by their names, a page at a time. Of three ways it takes the first that stays within its limits:
 /// the full-text index over all names, a walk in the order of the answer that ends with the page, and a look at every
 /// name, whose answer is kept for the next pages. It works on its owner's connection, inside a read transaction.
+/// Inside cancelled `BlockingWork` it throws `platform::TaskCancelled`.
 class PathSearch {
 public:
     struct Limits {
@@ -33,17 +34,23 @@ public:
 private:
     /// The state of the file as this connection sees it.
     using Version = std::pair<std::int64_t, std::int64_t>;
+    /// A path whose name matches. Whether a complete set changed it is looked up only when a page reaches it.
+    struct Candidate {
+        std::string path;
+        PathTree::ID id;
+    };
     struct Answer {
         std::vector<std::string> forms;
         Version version;
-        std::vector<PathMatch> matches; // all of them, in order
+        std::vector<Candidate> candidates; // all of them, in order
     };
     enum class Matching { fullText, everyName };
     struct Item;
     struct Frame;
 
     Version version();
-    std::optional<std::vector<PathMatch>> candidates(
+    std::vector<PathMatch> page(const std::optional<std::string>& after, std::int64_t limit);
+    std::optional<std::vector<Candidate>> candidates(
         const std::vector<std::string>& forms, Matching matching, std::int64_t limit);
     std::optional<std::vector<PathMatch>> walk(const std::vector<std::string>& forms,
         const std::optional<std::string>& after, std::int64_t limit, std::int64_t budget);
