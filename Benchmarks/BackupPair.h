@@ -37,7 +37,8 @@ public:
             }
         }
         for (int change = 0; change < changedFiles; ++change) {
-            const std::string path = filePath(newer_, change * 7 % outerFolders, change % innerFolders, change % filesInEach);
+            const std::string path =
+                filePath(newer_, change * 7 % outerFolders, change % innerFolders, change % filesInEach);
             files::remove(path);
             files::writeQuickly(path, "new contents");
         }

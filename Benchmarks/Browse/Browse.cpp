@@ -10,9 +10,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The browser's requests over a store of 200 backups with a million changes, against rsync's comparison of a single pair
-// of backups. Every request is timed on a new browser, with the opening of the store and with empty caches. The system's
-// file cache is warm on both sides.
+// The browser's requests over a store of 200 backups with a million changes, against rsync's comparison of a single
+// pair of backups. Every request is timed on a new browser, with the opening of the store and with empty caches. The
+// system's file cache is warm on both sides.
 
 namespace {
 
@@ -112,7 +112,8 @@ int main()
     const Timing listing = report("All Changes", listAllChanges);
     report("At a Glance", [&](StoreBrowser& browser) {
         const Glance glance = browser.glance({.now = store.now, .overrides = {}});
-        require(glance.backups.size() >= 29 && glance.changed().total > 0 && glance.deleted().total > 0 && glance.pending,
+        require(
+            glance.backups.size() >= 29 && glance.changed().total > 0 && glance.deleted().total > 0 && glance.pending,
             "At a Glance");
     });
     report("search, rare word", [](StoreBrowser& browser) {

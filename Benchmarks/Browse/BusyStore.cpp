@@ -48,7 +48,9 @@ std::string documentPath(const BusyStore& store, int backup, int index)
     static constexpr std::array extensions = {".txt", ".pdf", ".jpg"};
     const int number = backup * BusyStore::shownInBackup + index;
     const bool isRare = backup % 20 == 0 && index == 7;
-    const char* word = isRare ? BusyStore::rareWord : index % 50 == 9 ? BusyStore::commonWord : words[number % words.size()];
+    const char* word = isRare            ? BusyStore::rareWord
+                       : index % 50 == 9 ? BusyStore::commonWord
+                                         : words[number % words.size()];
     const int folder = number / 10 % 1'000;
     return concat(store.home, "/Documents/Topic ", folder / 25, "/Folder ", folder, "/", word, " ", number,
         extensions[number % extensions.size()]);
@@ -58,9 +60,11 @@ std::string hiddenPath(const BusyStore& store, int backup, int index)
 {
     const int number = backup * BusyStore::hiddenInBackup + index;
     const int folder = number / 20;
-    const std::string top = folder % 2 ? concat("/.cache/program", folder % 30) : concat("/Code/Tool ", folder % 30, "/.build");
-    return concat(store.home, top, "/", folder / 500, "/", folder, "/", index % 50 == 9 ? BusyStore::commonWord : "object", "-",
-        platform::fnv1a32(concat(number)), index % 3 ? ".o" : ".json");
+    const std::string top =
+        folder % 2 ? concat("/.cache/program", folder % 30) : concat("/Code/Tool ", folder % 30, "/.build");
+    return concat(store.home, top, "/", folder / 500, "/", folder, "/",
+        index % 50 == 9 ? BusyStore::commonWord : "object", "-", platform::fnv1a32(concat(number)),
+        index % 3 ? ".o" : ".json");
 }
 
 ChangeEntry entryOf(std::string path, Change change)
@@ -152,7 +156,8 @@ void BusyStore::write() const
     std::vector<ChangeEntry> pending;
     for (int count = 0; count < pendingEvents; ++count) {
         pending.push_back(count % 10 ? entryOf(hiddenPath(*this, backupCount + 1, count), Change::removed)
-                                     : entryOf(documentPath(*this, backupCount - 1 - count / 400, 10 + count % 400), Change::modified));
+                                     : entryOf(documentPath(*this, backupCount - 1 - count / 400, 10 + count % 400),
+                                           Change::modified));
     }
     const std::uint64_t boundary = *backupPoint(*this, backupCount).lastEventID;
     record(*journal, pending, boundary, now - 60);

@@ -26,7 +26,8 @@ TEST(ClassificationCache, EvictsTheLeastRecentlyUsedAndIgnoresOldGenerations)
     EXPECT_FALSE(cache.cachedSummary(keyOf(100), first));
     EXPECT_TRUE(cache.cachedSummary(keyOf(101), first));
 
-    const std::int64_t second = cache.context({.folders = {{"/h/a", ChangeVisibility::hidden}}, .files = {}}).generation;
+    const std::int64_t second =
+        cache.context({.folders = {{"/h/a", ChangeVisibility::hidden}}, .files = {}}).generation;
     cache.store(summary, keyOf(0), first);
     EXPECT_FALSE(cache.cachedSummary(keyOf(0), second));
 }
@@ -35,7 +36,9 @@ TEST(ListingCache, HoldsOneGroupASummaryForOneCoverage)
 {
     ListingCache cache;
     const auto group = std::make_shared<const ChangeGroup>();
-    const auto groupKey = [](std::int64_t backup, std::int64_t taken) { return ListingCache::GroupKey{keyOf(backup), 0, {}, taken}; };
+    const auto groupKey = [](std::int64_t backup, std::int64_t taken) {
+        return ListingCache::GroupKey{keyOf(backup), 0, {}, taken};
+    };
     const std::int64_t epoch = cache.coverageEpoch({{}, {1}, {}, {}});
     for (std::int64_t backup = 0; backup < 400; ++backup)
         cache.store(groupKey(backup, 1), group, epoch);

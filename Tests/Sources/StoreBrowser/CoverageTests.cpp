@@ -53,7 +53,8 @@ TEST(IndexCoverage, ASetSpansTheBackupsOfOtherDestinations)
     list.destinations[1].volumeName = "Office";
     list.destinationCount = 2;
     list.isMerged = true;
-    const IndexCoverage coverage({makeSet("/h", 100, 400)}, {100, 200, 300, 400}, {}, BrowseDestinations::fromList(list));
+    const IndexCoverage coverage(
+        {makeSet("/h", 100, 400)}, {100, 200, 300, 400}, {}, BrowseDestinations::fromList(list));
     EXPECT_THAT(coverage.destinations().names(), ElementsAre(testing::Pair(200, "Office")));
     EXPECT_THAT(coverage.shownKeys({"/h"}), ElementsAre(400, 300, 200));
 
@@ -63,8 +64,10 @@ TEST(IndexCoverage, ASetSpansTheBackupsOfOtherDestinations)
     EXPECT_EQ(end.trust, BackupTrust::estimated);
     EXPECT_EQ(coverage.browseBackup(200, {"/h"}).listedWith, span);
     EXPECT_EQ(coverage.browseBackup(200, {"/h"}).destinationID, "b");
-    EXPECT_THAT(UnknownBackups(coverage, coverage.scopes(), {}, {1e9}).reasons(200, nullptr), ElementsAre(UnknownReason::inLongerSet));
-    EXPECT_EQ(coverage.withSingleDestination().browseBackup(400, {"/h"}), BrowseBackup::forKey(400, BackupTrust::exact));
+    EXPECT_THAT(UnknownBackups(coverage, coverage.scopes(), {}, {1e9}).reasons(200, nullptr),
+        ElementsAre(UnknownReason::inLongerSet));
+    EXPECT_EQ(
+        coverage.withSingleDestination().browseBackup(400, {"/h"}), BrowseBackup::forKey(400, BackupTrust::exact));
 }
 
 TEST(UnknownBackups, TellsWhatTheScannerWillDo)

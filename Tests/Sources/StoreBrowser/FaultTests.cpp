@@ -23,7 +23,9 @@ struct FaultTest : BrowserTest {
             [&source] { source.search("txt", 10); },
             [&source, this] { source.history(path("a.txt")); },
             [&source, this] { source.glance({.now = date(4), .overrides = {}}); },
-            [&source, this] { source.lastCopyAtRisk({date(200), {}, 10}); },
+            [&source, this] {
+                source.lastCopyAtRisk({date(200), {}, 10});
+            },
             [&source, this] { source.olderChanges(date(1), {}); },
             [&source] { source.pendingSummary({}); },
         };

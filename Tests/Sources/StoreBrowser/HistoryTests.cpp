@@ -15,7 +15,9 @@ struct HistoryTest : BrowserTest {
         std::string text;
         for (const FileHistory::Presence& entry : browser.history(path(file), reads).presence) {
             using Kind = FileHistory::Presence::Kind;
-            text += entry.kind == Kind::present ? static_cast<char>('0' + entry.version) : entry.kind == Kind::absent ? '-' : '?';
+            text += entry.kind == Kind::present  ? static_cast<char>('0' + entry.version)
+                    : entry.kind == Kind::absent ? '-'
+                                                 : '?';
         }
         return text;
     }
@@ -137,7 +139,8 @@ TEST_F(HistoryTest, SearchListsShownThenPackagedThenHiddenMatches)
 {
     write("z note.txt");
     record(150, "z note.txt", Event::created);
-    backUp(1, {added(".note1"), added(".note2"), added("A.app/note"), added("z note.txt"), removed("y NOTE.txt"), added("note/x")});
+    backUp(1, {added(".note1"), added(".note2"), added("A.app/note"), added("z note.txt"), removed("y NOTE.txt"),
+                  added("note/x")});
     EXPECT_THAT(found(" note "), ElementsAre("y NOTE.txt", "z note.txt", "A.app/note", ".note1", ".note2"));
     EXPECT_EQ(listing.results[0].existsOnMac, false);
     EXPECT_EQ(listing.results[1].existsOnMac, true);
@@ -172,8 +175,8 @@ TEST_F(HistoryTest, SearchReadsPagesUntilItHasEnough)
 TEST_F(HistoryTest, SearchTakesAnyTextLiterallyAndNamesAsBytes)
 {
     const std::string composed = "caf\xC3\xA9 one", decomposed = "cafe\xCC\x81 two", latin1 = "caf\xE9 three";
-    backUp(1, {added("100%.txt"), added("1000.txt"), added("a_b"), added("axb"), added("it's \"so\" OR not"), added("back\\slash"),
-                  added(composed), added(decomposed), added(latin1)});
+    backUp(1, {added("100%.txt"), added("1000.txt"), added("a_b"), added("axb"), added("it's \"so\" OR not"),
+                  added("back\\slash"), added(composed), added(decomposed), added(latin1)});
     const std::vector<std::pair<std::string, Texts>> cases = {
         {"%", {"100%.txt"}},
         {"00%", {"100%.txt"}},

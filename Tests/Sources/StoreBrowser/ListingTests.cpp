@@ -10,18 +10,22 @@ using ListingTest = BrowserTest;
 
 TEST_F(ListingTest, ListsShownChangesInNameOrderAndFoldsPackagesAndHiddenOnes)
 {
-    backUp(1, {added("b10.txt"), added("B2.txt"), removed("a.txt"), entry("meta.txt", Change::metadata), added(".cache/x"),
-                  moved("seen.txt", ".store/seen.txt"), moved(".one/y", ".two/y"), added("Tool.app/a"),
-                  modified("Tool.app/b"), entry("Tool.app", Change::modified, true), entry("Lone.app", Change::added, true)});
+    backUp(1,
+        {added("b10.txt"), added("B2.txt"), removed("a.txt"), entry("meta.txt", Change::metadata), added(".cache/x"),
+            moved("seen.txt", ".store/seen.txt"), moved(".one/y", ".two/y"), added("Tool.app/a"),
+            modified("Tool.app/b"), entry("Tool.app", Change::modified, true), entry("Lone.app", Change::added, true)});
     backUp(2, {});
     backUp(3, {modified(".cache/x")});
 
     EXPECT_THAT(describe(browser.changes({})),
         ElementsAre(Texts{"hidden 1"}, Texts{"added .store/seen.txt", "deleted a.txt", "added B2.txt", "added b10.txt",
                                            "added Lone.app", "package Tool.app 3", "hidden 2"}));
-    EXPECT_THAT(describe(browser.changes({.filter = ChangeFilter::deleted, .overrides = {}})), ElementsAre(Texts{"deleted a.txt"}));
-    EXPECT_THAT(describe(browser.changes({.includeMetadata = true, .overrides = {}}))[1], testing::Contains("metadata meta.txt"));
-    EXPECT_THAT(describe(browser.changes({.location = path("Tool.app"), .overrides = {}})), ElementsAre(Texts{"package Tool.app 3"}));
+    EXPECT_THAT(describe(browser.changes({.filter = ChangeFilter::deleted, .overrides = {}})),
+        ElementsAre(Texts{"deleted a.txt"}));
+    EXPECT_THAT(describe(browser.changes({.includeMetadata = true, .overrides = {}}))[1],
+        testing::Contains("metadata meta.txt"));
+    EXPECT_THAT(describe(browser.changes({.location = path("Tool.app"), .overrides = {}})),
+        ElementsAre(Texts{"package Tool.app 3"}));
     EXPECT_TRUE(browser.changes({.filter = ChangeFilter::lastCopyAtRisk, .overrides = {}}).isEmpty());
 
     const BrowseChange change = browser.changes({}).groups[1].changes()[1];
@@ -101,7 +105,8 @@ TEST_F(ListingTest, MergesTheSetsOfNestedScopes)
     index.replaceSet(inner, {moved("Work/a.txt", "Work/.old/a.txt")});
 
     EXPECT_THAT(describe(browser.changes({})), ElementsAre(Texts{"added b.txt", "added Work/.old/a.txt"}));
-    EXPECT_THAT(describe(browser.changes({.location = path("Work"), .overrides = {}})), ElementsAre(Texts{"added Work/.old/a.txt"}));
+    EXPECT_THAT(describe(browser.changes({.location = path("Work"), .overrides = {}})),
+        ElementsAre(Texts{"added Work/.old/a.txt"}));
 }
 
 TEST_F(ListingTest, LevelsListOneSideOfOneFolder)
@@ -124,7 +129,8 @@ TEST_F(ListingTest, LevelsListOneSideOfOneFolder)
     EXPECT_THAT(describe(package), ElementsAre("Tool.app/a", "Tool.app/b"));
     EXPECT_EQ(package.rows[0].change()->changedAt, platform::Time{150});
     EXPECT_THAT(browser.level(header, {}, "/elsewhere", 10).rows, IsEmpty());
-    EXPECT_THAT(browser.level(header, {.location = path("Other"), .overrides = {}}, path("Tool.app"), 10).rows, IsEmpty());
+    EXPECT_THAT(
+        browser.level(header, {.location = path("Other"), .overrides = {}}, path("Tool.app"), 10).rows, IsEmpty());
 }
 
 TEST_F(ListingTest, DatesChangesFromTheJournalAsSoonAsItCan)

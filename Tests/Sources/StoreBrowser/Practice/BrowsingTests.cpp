@@ -70,7 +70,8 @@ protected:
         for (int count = 0; count < backupCount; ++count) {
             work();
             machine.checkpoint(); // the events are recorded live, with their times
-            const PracticeBackup backup = machine.backUp({.at = lastNoon - (backupCount - 1 - count) * (platform::durations::day - 300)});
+            const PracticeBackup backup =
+                machine.backUp({.at = lastNoon - (backupCount - 1 - count) * (platform::durations::day - 300)});
             backups.push_back(backup);
             trees.push_back(readTree(backup.home));
             machine.index();
@@ -191,7 +192,8 @@ void BrowsingOnMachine::checkListing()
             EXPECT_TRUE(change.changedAt && *change.changedAt >= now - 1) << change.path;
 
         const auto rows = [](const ChangeLevel& level) { return ChangeArrangement::flatten(level.rows); };
-        EXPECT_EQ(changesOf(rows(browser.hiddenLevel(group.header, {}, machine.path(".scratch"), 100))), oneSide(expected, true));
+        EXPECT_EQ(changesOf(rows(browser.hiddenLevel(group.header, {}, machine.path(".scratch"), 100))),
+            oneSide(expected, true));
         Changes onDesktop = expected;
         std::erase_if(onDesktop, [](const auto& change) { return !change.first.starts_with("Desktop/"); });
         EXPECT_EQ(changesOf(rows(browser.level(group.header, {}, machine.path("Desktop"), 100))), onDesktop);
@@ -223,11 +225,14 @@ void BrowsingOnMachine::checkHistories()
         std::vector<int> versions;
         for (const FileHistory::Presence& entry : history.presence) {
             using Kind = FileHistory::Presence::Kind;
-            versions.push_back(entry.kind == Kind::present ? static_cast<int>(entry.version) : entry.kind == Kind::absent ? -1 : -2);
+            versions.push_back(entry.kind == Kind::present  ? static_cast<int>(entry.version)
+                               : entry.kind == Kind::absent ? -1
+                                                            : -2);
         }
         EXPECT_EQ(versions, versionsOf(file)) << file;
         EXPECT_EQ(history.changedSinceLastBackup, pending.contains(file)) << file;
-        EXPECT_EQ(history.pendingDeletionAt.has_value(), pending.contains(file) && pending.at(file) == "deleted") << file;
+        EXPECT_EQ(history.pendingDeletionAt.has_value(), pending.contains(file) && pending.at(file) == "deleted")
+            << file;
     }
 }
 
@@ -268,7 +273,8 @@ void BrowsingOnMachine::checkLastCopies()
             if (versions[backup] == std::ranges::max(versions))
                 holders.push_back(backups[backup].key());
         }
-        if (std::ranges::all_of(holders, [&](auto key) { return rules.fate(key)->kind == ThinningRules::Fate::Kind::thinned; }))
+        if (std::ranges::all_of(
+                holders, [&](auto key) { return rules.fate(key)->kind == ThinningRules::Fate::Kind::thinned; }))
             expected[file] = holders.back();
     }
     for (const RiskItem& item : browser.lastCopyAtRisk({now, {}, 100}).items)
