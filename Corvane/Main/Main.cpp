@@ -1,0 +1,34 @@
+#include "Corvane/Main/CorvaneWatchdogApp.h"
+#include "Platform/Interface/Desktop/Launch.h"
+#include "Platform/Services/Installation.h"
+#include "Sources/Base/StoreLocation.h"
+
+#include <cstdlib>
+
+using namespace corvane;
+
+namespace {
+
+/// There is one instance of the application for each store.
+std::string instanceName()
+{
+    if (!PipelineService::isScratchStore())
+        return "";
+    const std::optional<std::string>& store = PipelineService::storeURL();
+    return store ? StoreLocation::canonicalPath(*store) : "no store";
+}
+
+} // namespace
+
+int main(int count, char** arguments)
+{
+    const auto application = platform::ui::launchApplication(
+        count, arguments, {.name = platform::installation::applicationName, .instance = instanceName()});
+    if (!application)
+        return EXIT_SUCCESS;
+
+    CorvaneWatchdogApp app(*application);
+    // The delegate has stopped what must stop in order. No destructor runs: it would wait for an index run or a hanging
+    // `tmutil`, and whatever those write is a transaction.
+    std::_Exit(application->run());
+}
