@@ -26,7 +26,7 @@ bool readHistory(std::uint64_t after, std::uint64_t last, const std::function<vo
 
 /// Appends changes that the kernel doesn't report to the history, after every change made before the call. Only `path`
 /// and `flags` are used; the stored events have no `fileID`, which tells them from the kernel's. False if the service
-/// didn't confirm all of them.
+/// didn't confirm them. A path longer than `longestPayload` is skipped.
 bool recordChanges(const std::vector<Entry>& changes);
 
 } // namespace platform::events

@@ -133,7 +133,9 @@ bool recordChanges(const std::vector<Entry>& changes)
     };
     for (const Entry& change : changes) {
         const std::string line = concat(change.flags, " ", change.path) + '\0';
-        if (line.size() > longestPayload || (payload.size() + line.size() > longestPayload && !flush()))
+        if (line.size() > longestPayload)
+            continue;
+        if (payload.size() + line.size() > longestPayload && !flush())
             return false;
         payload += line;
     }

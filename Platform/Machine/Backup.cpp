@@ -405,7 +405,9 @@ FinishedBackup backUp(const BackupOptions& options)
     BackupStatus status;
     if (!status.isHeld())
         throw BackupError("A backup is running already.");
-    BackupReport report;
+    // What the last copy left out is still missing if this backup fails before it has read the files.
+    const BackupReport earlier = BackupReport::latest().value_or(BackupReport());
+    BackupReport report{.leftOut = earlier.leftOut, .leftOutCount = earlier.leftOutCount};
     std::optional<FinishedBackup> finished;
     try {
         disks::refresh();

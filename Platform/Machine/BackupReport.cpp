@@ -90,7 +90,7 @@ void BackupReport::publish() const
     const Log log("backupd");
     if (!failure.empty())
         log.error("the backup failed: ", Private{failure});
-    if (!leftOut.empty())
+    else if (!leftOut.empty())
         log.notice("items left out of the backup: ", leftOutCount, "; the first: ", Private{leftOut.front().path}, ": ",
             leftOut.front().reason());
     try {

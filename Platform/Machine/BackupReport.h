@@ -24,7 +24,7 @@ struct BackupReport {
     Time date;                    // when it ended
     std::string destinationID;    // empty if it failed before one was chosen
     std::string failure;          // the reason, for people; empty if the backup was completed
-    std::vector<LeftOut> leftOut; // the first `mostListed`, by path
+    std::vector<LeftOut> leftOut; // by the latest backup that read the files; the first `mostListed`
     std::int64_t leftOutCount = 0;
 
     /// A line for the failure and for each item that was left out. Empty if all went well.

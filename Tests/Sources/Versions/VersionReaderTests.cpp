@@ -112,6 +112,21 @@ TEST_F(VersionReading, CopiesVersionsOutOfBackupsAndSnapshots)
         errorOf(*reader, request("Documents/a.txt", VersionSource::backup(backup.name))), ReadError(Kind::cancelled));
 }
 
+TEST_F(VersionReading, KeepsABackupFromBeingDeletedWhileItReads)
+{
+    std::string refusal;
+    const auto tryToDelete = [&](Stage stage) {
+        if (stage == Stage::copying)
+            refusal = machine.tmutil({"delete", backup.name}).errors;
+    };
+    const auto reader = makeReader();
+    const std::string copy =
+        reader->read(request("Documents/a.txt", VersionSource::backup(backup.name)), never, tryToDelete);
+    EXPECT_EQ(files::read(copy), "one");
+    EXPECT_NE(refusal.find("in use"), std::string::npos) << refusal;
+    EXPECT_EQ(machine.tmutil({"delete", backup.name}).exitCode, 0);
+}
+
 TEST_F(VersionReading, ReadsNoMoreThanWasAskedFor)
 {
     const auto reader = makeReader({.maxBytes = 5, .automaticLimit = 3});
