@@ -30,7 +30,7 @@ std::string otherDiskText(const std::string& date, const std::string& disk, bool
 std::string versionReadErrorText(const std::exception& error, const BrowseBackup& backup, const BrowserText& text)
 {
     using Kind = ReadError::Kind;
-    const std::string date = text.dateAndTime(backup.date, BrowserText::DateForm::inSentence);
+    const std::string date = text.dateInSentence(backup.date);
     const auto* const known = dynamic_cast<const ReadError*>(&error);
     switch (known ? known->kind() : Kind::failed) {
     case Kind::otherDiskNotConnected:
@@ -89,7 +89,7 @@ std::string thinnedBackupText(const BrowseBackup& backup, const BrowserText& tex
     // tr: Restore error, and a note where a version can't be shown. %@: the backup's date in-sentence form (“today,
     // 14:10”).
     return UILanguage::localized({"Time Machine has removed the backup from %@, and no local snapshot of it is left.",
-        text.dateAndTime(backup.date, BrowserText::DateForm::inSentence)});
+        text.dateInSentence(backup.date)});
 }
 
 } // namespace corvane

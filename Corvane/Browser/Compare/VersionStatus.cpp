@@ -33,7 +33,7 @@ std::string progressText(const VersionBeingRead& read, const VersionKey& key, co
     if (read.stage == VersionReader::Stage::copying)
         // tr: Progress while a version is read. %@: the file's name.
         return UILanguage::localized({"Copying %@…", platform::paths::lastComponent(key.path)});
-    const std::string date = text.dateAndTime(key.backup.date, BrowserText::DateForm::inSentence);
+    const std::string date = text.dateInSentence(key.backup.date);
     if (read.fromBackupDisk)
         // tr: Progress while a version is read. %@: the backup's date in-sentence form (“today, 14:10”).
         return UILanguage::localized({"Looking for the backup from %@…", date});
@@ -72,7 +72,7 @@ Element readOffer(const VersionStatus& view, const VersionNeedsClick& waiting, c
     };
     return explainedButton(Button(title, read) | controlSize(view.buttonSize),
         compareCaption(view.model->versionReads.info(view.key), waiting.size,
-            text.dateAndTime(view.key.backup.date, BrowserText::DateForm::inSentence)));
+            text.dateInSentence(view.key.backup.date)));
 }
 
 Element retryButton(const VersionStatus& view)
@@ -122,7 +122,7 @@ Element NewerVersionOffer::body() const
         // in-sentence form (“today, 14:10”).
         UILanguage::localized({"Shows this change alone, without later edits on this Mac: reads the file from the "
                                "backup from %@, on the backup disk.",
-            model->text().dateAndTime(key.backup.date, BrowserText::DateForm::inSentence)}));
+            model->text().dateInSentence(key.backup.date)}));
 }
 
 Element ReadingLine::body() const

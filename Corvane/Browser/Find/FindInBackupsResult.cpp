@@ -35,7 +35,7 @@ Element olderBackupButton(const FindInBackupsResult& view)
     const std::string help =
         // tr: Help of the button Older Backup. %@: the backup's date in-sentence form (“today, 14:10”).
         older ? UILanguage::localized({"Lists this folder in the backup from %@.",
-                    view.text.dateAndTime(older->date, BrowserText::DateForm::inSentence)})
+                    view.text.dateInSentence(older->date)})
               // tr: Help of the disabled button Older Backup.
               : UILanguage::localized("Time Machine has no older backup.");
     // tr: Find in Backups: button that lists the same folder in the next older backup.
@@ -102,7 +102,7 @@ Elements entryParts(const FindInBackupsResult& view, const FindListing& listing)
     // tr: Find in Backups. First %@: the folder's name; second: the backup's date in-sentence form (“today, 14:10”).
     return {resultTitle(UILanguage::localized(
                 {"“%@” was empty in the backup from %@.", FindInBackupsTexts::folderName(listing.folder, view.text),
-                    view.text.dateAndTime(listing.backup.date, BrowserText::DateForm::inSentence)})),
+                    view.text.dateInSentence(listing.backup.date)})),
         olderBackupButton(view)};
 }
 
@@ -111,7 +111,7 @@ Element stateBody(const FindInBackupsResult& view, const std::shared_ptr<const F
     const auto skippedNote = [&] {
         // tr: Find in Backups, above the listing. %@: the backup's date in-sentence form (“today, 14:10”).
         return footnote(UILanguage::localized({"The backup from %@ was removed meanwhile; this is the next older one.",
-            view.text.dateAndTime(listing->skipped.front().date, BrowserText::DateForm::inSentence)}));
+            view.text.dateInSentence(listing->skipped.front().date)}));
     };
     return group({when(!listing->skipped.empty(), skippedNote), group(entryParts(view, *listing))});
 }

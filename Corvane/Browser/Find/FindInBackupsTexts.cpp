@@ -24,7 +24,7 @@ std::string status(const FindLooking& looking, const BrowserText& text)
     if (looking.source == BackupObservation::Source::mountedBackup)
         // tr: Find in Backups: progress. %@: the backup's date in-sentence form (“today, 14:10”).
         return UILanguage::localized({"Reading the backup from %@, which Time Machine has open…",
-            text.dateAndTime(looking.backup->date, BrowserText::DateForm::inSentence)});
+            text.dateInSentence(looking.backup->date)});
     return HistoryTexts::opening(*looking.backup, looking.source != BackupObservation::Source::localSnapshot, text);
 }
 
@@ -67,7 +67,7 @@ std::string noMatch(const std::string& name, const FindListing& listing, const B
 std::string problem(const FindProblem& problem, const BrowserText& text)
 {
     const BrowseBackup& backup = problem.backup;
-    const std::string date = text.dateAndTime(backup.date, BrowserText::DateForm::inSentence);
+    const std::string date = text.dateInSentence(backup.date);
     switch (problem.kind) {
     case FindProblem::Kind::folderNotThere:
         // tr: Find in Backups. First %@: the folder's name; second: the backup's date in-sentence form (“today,

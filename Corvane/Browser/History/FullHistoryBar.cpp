@@ -40,7 +40,7 @@ std::string heldSpanText(const FileHistory::HeldSpan& span, const BrowserText& t
         // tr: Full history bar, after Find in Backups: the one backup that holds the item. %@: the backup's date
         // in-sentence form (“today, 14:10”).
         return UILanguage::localized(
-            {"In the backup from %@", text.dateAndTime(span.first.date, BrowserText::DateForm::inSentence)});
+            {"In the backup from %@", text.dateInSentence(span.first.date)});
     const std::string first = text.dateInSentence(span.first.date);
     const std::string last = text.dateInSentence(span.last.date);
     if (span.firstIsOldest)
@@ -116,7 +116,7 @@ Elements restingRow(const FullHistoryBar& bar, const BrowserText& text)
     if (history.notIndexedBefore)
         // tr: Full history bar. %@: the backup's date in-sentence form (“today, 14:10”).
         return {footnote(UILanguage::localized({"History before %@ isn’t indexed.",
-                    text.dateAndTime(history.notIndexedBefore->date, BrowserText::DateForm::inSentence)})),
+                    text.dateInSentence(history.notIndexedBefore->date)})),
             loadButton(bar)};
     if (canLoadFullHistory(history))
         // tr: Full history bar; “it” is the item.
@@ -150,7 +150,7 @@ Elements readingRow(const FullHistoryBar& bar, const FullHistoryState& state, co
             // tr: Full history bar. First %lld: the backups done; second: all that are to be read. %@: the backup's
             // date in-sentence form (“today, 14:10”).
             ? UILanguage::localized({"Reading backups… %lld of %lld (the backup from %@)", state.settled, state.total,
-                  text.dateAndTime(state.backup->date, BrowserText::DateForm::inSentence)})
+                  text.dateInSentence(state.backup->date)})
             // tr: Full history bar. First %lld: the backups done; second: all that are to be read.
             : UILanguage::localized({"Reading backups… %lld of %lld", state.settled, state.total});
     const double done =

@@ -39,13 +39,13 @@ std::optional<std::string> doubtfulSentence(const RestoreChoice& choice, const s
 
 std::string plainSentence(const RestoreChoice& choice, const std::optional<SpanningSet>& span, const BrowserText& text)
 {
-    const std::string date = text.dateAndTime(choice.backup.date, BrowserText::DateForm::inSentence);
+    const std::string date = text.dateInSentence(choice.backup.date);
     if (choice.laterCopyOf)
         // tr: Note under the Restore button, without its final period. Both %@: a backup's date in-sentence form
         // (“today, 14:10”).
         return UILanguage::localized({"Restores this version from the backup from %@, which holds it unchanged (the "
                                       "backup from %@ has been removed)",
-            date, text.dateAndTime(choice.laterCopyOf->date, BrowserText::DateForm::inSentence)});
+            date, text.dateInSentence(choice.laterCopyOf->date)});
     if (choice.role == Role::lastCopy && span && span->since.id == choice.backup.id)
         // tr: Note under the Restore button, without its final period. %@: the backup's date in-sentence form (“today,
         // 14:10”).
@@ -114,7 +114,7 @@ std::string noteText(
     const RestoreChoice& choice, const std::optional<SpanningSet>& span, bool readsBackupDisk, const BrowserText& text)
 {
     std::optional<std::string> sentence =
-        doubtfulSentence(choice, text.dateAndTime(choice.backup.date, BrowserText::DateForm::inSentence));
+        doubtfulSentence(choice, text.dateInSentence(choice.backup.date));
     if (!sentence) {
         sentence = plainSentence(choice, span, text);
         if (choice.isFolder)
@@ -133,7 +133,7 @@ std::string unavailableText(const RestoreOffer& offer, const BrowserText& text)
         // tr: Note under the disabled Restore button. %@: the backup's date in-sentence form (“today, 14:10”).
         return UILanguage::localized(
             {"Can’t be restored: Time Machine has removed the backup from %@, and no local snapshot of it is left.",
-                text.dateAndTime(offer.primary->backup.date, BrowserText::DateForm::inSentence)});
+                text.dateInSentence(offer.primary->backup.date)});
     if (offer.reason == RestoreUnavailable::notBackedUpYet)
         // tr: Note under the disabled Restore button.
         return UILanguage::localized("Nothing to restore: no backup holds it yet.");

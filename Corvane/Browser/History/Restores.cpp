@@ -73,7 +73,7 @@ platform::ui::SaveDialog restoreDialog(const RestoreChoice& choice, const Restor
         // tr: Message of the restore save panel. %@: the backup's date in-sentence form (“today, 14:10”).
         .message = UILanguage::localized({"Restore the version from the backup from %@. Nothing is replaced: a name "
                                           "already in use gets “(restored …)”.",
-            text.dateAndTime(choice.backup.date, BrowserText::DateForm::inSentence)}),
+            text.dateInSentence(choice.backup.date)}),
         // tr: Default button of the restore save panel.
         .prompt = UILanguage::localized("Restore"),
         // tr: Label of the name field in the restore save panel.

@@ -56,7 +56,7 @@ VersionCard onlyInCloudCard(const VersionStrip& strip, const FileVersion& versio
         // tr: The card Only in iCloud, under those words: not in backups since this backup. %@: the backup's date
         // in-sentence form (“today, 14:10”).
         .detail =
-            UILanguage::localized({"since %@", strip.text.dateAndTime(since.date, BrowserText::DateForm::inSentence)}),
+            UILanguage::localized({"since %@", strip.text.dateInSentence(since.date)}),
         .marks = marksFor(version.endCertainty),
         .help = BrowserText::cloudOnlyHelp(version.endCertainty, wasNotDeleted),
         .opacity = eventCardOpacity};

@@ -62,7 +62,7 @@ struct VersionFactList {
     bool isNewest() const { return version.id() == history.versions.back().id(); }
     std::string inSentence(const BrowseBackup& backup) const
     {
-        return text.dateAndTime(backup.date, BrowserText::DateForm::inSentence);
+        return text.dateInSentence(backup.date);
     }
 
     void addBeginning();
@@ -287,7 +287,7 @@ void VersionFactList::addReads()
         facts.push_back({UILanguage::localized("In the backup"),
             // tr: File history, In the backup. First %@: a size, “1.2 MB”; second: a date, “today, 14:10”.
             UILanguage::localized({"%@, modified %@", ByteSize::string(version.signature->size, text.locale),
-                text.dateAndTime(version.signature->modificationDate(), BrowserText::DateForm::inSentence)})});
+                text.dateInSentence(version.signature->modificationDate())})});
     if (version.assumedBackups > 0)
         // tr: File history: label of the fact that counts the backups taken to hold the version without being read.
         facts.push_back({UILanguage::localized("Not read"),
