@@ -78,7 +78,7 @@ public:
     List(Binding<std::optional<std::string>> selection, Style style, std::vector<ListSection> sections);
 };
 
-/// A list with columns.
+/// A list with columns. Where it is too narrow for all of them, the last ones are left out.
 class Table : public Element {
 public:
     struct Column {

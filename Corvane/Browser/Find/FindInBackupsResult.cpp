@@ -54,7 +54,7 @@ struct NotOnThisMacLine {
         const BackupFolderEntry* const entry = sheet->selectedEntry();
         if (!entry || entry->kind == BackupFolderEntry::Kind::folder ||
             !sheet->listing()->notOnThisMac.contains(entry->name))
-            return {};
+            return footnote(" ") | hidden(); // the sheet keeps its height between the clicks of a double click
         // tr: Find in Backups, under the listing. %@: the selected item's name.
         return footnote(UILanguage::localized({"Not on this Mac: %@", entry->name}));
     }

@@ -7,25 +7,30 @@
 #include "Platform/Interface/Text.h"
 
 #include <algorithm>
+#include <span>
 
 namespace platform::ui {
 namespace {
 
 constexpr double gap = 12;
 
-/// Least widths first; what is left goes to the columns in proportion to their ideal widths.
-std::vector<double> columnWidths(const std::vector<Table::Column>& columns, double available)
+/// Least widths first; what is left goes to the columns in proportion to their ideal widths. The last columns are left
+/// out where their least widths don't fit, and the first one alone takes whatever there is.
+std::vector<double> columnWidths(std::span<const Table::Column> columns, double available)
 {
+    if (columns.size() == 1)
+        return {std::max(0.0, available)};
     double least = gap * static_cast<double>(columns.size() - 1);
     double ideal = 0;
     for (const auto& column : columns) {
         least += column.leastWidth;
         ideal += column.idealWidth;
     }
+    if (least > available)
+        return columnWidths(columns.first(columns.size() - 1), available);
     std::vector<double> widths;
     for (const auto& column : columns)
-        widths.push_back(
-            column.leastWidth + std::max(0.0, available - least) * column.idealWidth / std::max(1.0, ideal));
+        widths.push_back(column.leastWidth + (available - least) * column.idealWidth / std::max(1.0, ideal));
     return widths;
 }
 
@@ -44,13 +49,13 @@ struct TableView {
             const auto widths = columnWidths(columns, size.width - sides);
             const Color behind = style.kind == List::Kind::bordered ? Color::textBackground : Color::clear;
             Elements titles;
-            for (std::size_t index = 0; index < columns.size(); ++index)
+            for (std::size_t index = 0; index < widths.size(); ++index)
                 titles.push_back(
                     Text(columns[index].title) | lineLimit(1) |
                     frame({.width = widths[index], .alignment = {columns[index].alignment, Vertical::center}}));
             const auto row = [columns = columns, widths, cell = rows.cell](std::size_t index) {
                 Elements cells;
-                for (std::size_t column = 0; column < columns.size(); ++column)
+                for (std::size_t column = 0; column < widths.size(); ++column)
                     cells.push_back(
                         cell(index, column) |
                         frame({.width = widths[column], .alignment = {columns[column].alignment, Vertical::center}}));
@@ -63,7 +68,8 @@ struct TableView {
                                         background(behind) | unspoken(),
                                     Divider(),
                                     List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
-                                });
+                                }) |
+                   border(style.kind == List::Kind::bordered ? Color::separator : Color::clear, Shape::rectangle());
         });
     }
 };

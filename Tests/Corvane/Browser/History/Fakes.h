@@ -44,10 +44,10 @@ inline std::string plain(std::string words)
     return words;
 }
 
-/// Runs the main loop until `isDone`; false after half a minute.
+/// Runs the main loop until `isDone`; false after 15 seconds.
 [[nodiscard]] inline bool waitUntil(const std::function<bool()>& isDone)
 {
-    const platform::Deadline deadline = platform::Deadline::after(30);
+    const platform::Deadline deadline = platform::Deadline::after(15);
     for (platform::MainLoop::shared().runPending(); !isDone(); platform::MainLoop::shared().runPending()) {
         if (deadline.hasPassed())
             return false;

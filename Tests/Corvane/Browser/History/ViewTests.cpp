@@ -45,6 +45,7 @@ protected:
     }
 
     TestVariable timeZone{"TZ", "Europe/Berlin"};
+    TestVariable locale{"LC_ALL", "en_GB"};
     Shown shown{Element(), {760, 700}};
 };
 
@@ -92,6 +93,7 @@ TEST_F(Views, ThePickedVersionStaysSelectedWhenItsFirstBackupMovesBack)
 
 TEST_F(Views, AVersionReadUnderAnEarlierNameIsPreviewedUnderIt)
 {
+    history.versions[2].provenance = FileVersion::Provenance::backupRead;
     history.versions[2].readBackups = {{backup(5), BackupObservation::Source::localSnapshot, "/home/ann/Draft.txt"}};
     showPage();
     EXPECT_TRUE(says("Removed: 2"));
@@ -215,8 +217,13 @@ TEST_F(Views, ASearchResultIsInspectedAndOpened)
     model->setQuery("e ");
     EXPECT_TRUE(shown.hasText("Last Change"));
 
+    shown.resize({600, 700});
+    EXPECT_TRUE(shown.hasText("Name") && !shown.hasText("In Backups")) << "no column runs under the inspector";
+
     const SearchResult second = (*model->searchResults)->results.at(1);
-    shown.doubleClick(shown.frameOf(second.name()).center());
+    shown.type({Key::tab});
+    shown.type({Key::down});
+    shown.type({Key::enter});
     EXPECT_EQ(*model->mode, BrowserMode::file(second.path, BrowserMode::Origin::search));
     EXPECT_EQ(shown.only<ChangeInspector>().change.path, second.path);
 }
