@@ -71,8 +71,8 @@ Element readOffer(const VersionStatus& view, const VersionNeedsClick& waiting, c
             view.model->versionReads.readOnClick(*view.alsoRead);
     };
     return explainedButton(Button(title, read) | controlSize(view.buttonSize),
-        compareCaption(view.model->versionReads.info(view.key), waiting.size,
-            text.dateInSentence(view.key.backup.date)));
+        compareCaption(
+            view.model->versionReads.info(view.key), waiting.size, text.dateInSentence(view.key.backup.date)));
 }
 
 Element retryButton(const VersionStatus& view)

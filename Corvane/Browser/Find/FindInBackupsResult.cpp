@@ -34,10 +34,10 @@ Element olderBackupButton(const FindInBackupsResult& view)
     const std::optional<BrowseBackup> older = view.sheet->olderBackup();
     const std::string help =
         // tr: Help of the button Older Backup. %@: the backup's date in-sentence form (“today, 14:10”).
-        older ? UILanguage::localized({"Lists this folder in the backup from %@.",
-                    view.text.dateInSentence(older->date)})
-              // tr: Help of the disabled button Older Backup.
-              : UILanguage::localized("Time Machine has no older backup.");
+        older
+            ? UILanguage::localized({"Lists this folder in the backup from %@.", view.text.dateInSentence(older->date)})
+            // tr: Help of the disabled button Older Backup.
+            : UILanguage::localized("Time Machine has no older backup.");
     // tr: Find in Backups: button that lists the same folder in the next older backup.
     return Button(UILanguage::localized("Older Backup"), [sheet = view.sheet] { sheet->listOlderBackup(); }) |
            disabled(!older) | tooltip(help) | idealSize();
@@ -100,9 +100,9 @@ Elements entryParts(const FindInBackupsResult& view, const FindListing& listing)
     if (visible > 0)
         return noMatchParts(view, listing, visible);
     // tr: Find in Backups. First %@: the folder's name; second: the backup's date in-sentence form (“today, 14:10”).
-    return {resultTitle(UILanguage::localized(
-                {"“%@” was empty in the backup from %@.", FindInBackupsTexts::folderName(listing.folder, view.text),
-                    view.text.dateInSentence(listing.backup.date)})),
+    return {
+        resultTitle(UILanguage::localized({"“%@” was empty in the backup from %@.",
+            FindInBackupsTexts::folderName(listing.folder, view.text), view.text.dateInSentence(listing.backup.date)})),
         olderBackupButton(view)};
 }
 

@@ -23,8 +23,8 @@ std::string status(const FindLooking& looking, const BrowserText& text)
         return UILanguage::localized("Finding the backup to start in…");
     if (looking.source == BackupObservation::Source::mountedBackup)
         // tr: Find in Backups: progress. %@: the backup's date in-sentence form (“today, 14:10”).
-        return UILanguage::localized({"Reading the backup from %@, which Time Machine has open…",
-            text.dateInSentence(looking.backup->date)});
+        return UILanguage::localized(
+            {"Reading the backup from %@, which Time Machine has open…", text.dateInSentence(looking.backup->date)});
     return HistoryTexts::opening(*looking.backup, looking.source != BackupObservation::Source::localSnapshot, text);
 }
 

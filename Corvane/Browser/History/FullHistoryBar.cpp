@@ -39,8 +39,7 @@ std::string heldSpanText(const FileHistory::HeldSpan& span, const BrowserText& t
     if (span.backups == 1)
         // tr: Full history bar, after Find in Backups: the one backup that holds the item. %@: the backup's date
         // in-sentence form (“today, 14:10”).
-        return UILanguage::localized(
-            {"In the backup from %@", text.dateInSentence(span.first.date)});
+        return UILanguage::localized({"In the backup from %@", text.dateInSentence(span.first.date)});
     const std::string first = text.dateInSentence(span.first.date);
     const std::string last = text.dateInSentence(span.last.date);
     if (span.firstIsOldest)
@@ -115,8 +114,8 @@ Elements restingRow(const FullHistoryBar& bar, const BrowserText& text)
         return {footnote(tooManyItemsText())};
     if (history.notIndexedBefore)
         // tr: Full history bar. %@: the backup's date in-sentence form (“today, 14:10”).
-        return {footnote(UILanguage::localized({"History before %@ isn’t indexed.",
-                    text.dateInSentence(history.notIndexedBefore->date)})),
+        return {footnote(UILanguage::localized(
+                    {"History before %@ isn’t indexed.", text.dateInSentence(history.notIndexedBefore->date)})),
             loadButton(bar)};
     if (canLoadFullHistory(history))
         // tr: Full history bar; “it” is the item.
@@ -145,14 +144,13 @@ Elements lookingRow(const FullHistoryBar& bar, const FullHistoryState& state)
 
 Elements readingRow(const FullHistoryBar& bar, const FullHistoryState& state, const BrowserText& text)
 {
-    const std::string line =
-        state.backup
-            // tr: Full history bar. First %lld: the backups done; second: all that are to be read. %@: the backup's
-            // date in-sentence form (“today, 14:10”).
-            ? UILanguage::localized({"Reading backups… %lld of %lld (the backup from %@)", state.settled, state.total,
-                  text.dateInSentence(state.backup->date)})
-            // tr: Full history bar. First %lld: the backups done; second: all that are to be read.
-            : UILanguage::localized({"Reading backups… %lld of %lld", state.settled, state.total});
+    const std::string line = state.backup
+                                 // tr: Full history bar. First %lld: the backups done; second: all that are to be read.
+                                 // %@: the backup's date in-sentence form (“today, 14:10”).
+                                 ? UILanguage::localized({"Reading backups… %lld of %lld (the backup from %@)",
+                                       state.settled, state.total, text.dateInSentence(state.backup->date)})
+                                 // tr: Full history bar. First %lld: the backups done; second: all that are to be read.
+                                 : UILanguage::localized({"Reading backups… %lld of %lld", state.settled, state.total});
     const double done =
         static_cast<double>(state.settled) / static_cast<double>(std::max<std::int64_t>(state.total, 1));
     return {ProgressBar(done) | frame({.width = 120}) | baselineAt(1.1), footnote(line) | equalDigits(),

@@ -47,8 +47,7 @@ std::string opening(const BrowseBackup& backup, bool fromBackupDisk, const Brows
 {
     if (fromBackupDisk)
         // tr: Restore or version progress. %@: the backup's date in-sentence form (“today, 14:10”).
-        return UILanguage::localized(
-            {"Opening the backup from %@…", text.dateInSentence(backup.date)});
+        return UILanguage::localized({"Opening the backup from %@…", text.dateInSentence(backup.date)});
     // tr: Restore or version progress.
     return UILanguage::localized("Opening the local snapshot…");
 }

@@ -113,8 +113,7 @@ std::string menuTitle(const RestoreChoice& choice, const BrowserText& text)
 std::string noteText(
     const RestoreChoice& choice, const std::optional<SpanningSet>& span, bool readsBackupDisk, const BrowserText& text)
 {
-    std::optional<std::string> sentence =
-        doubtfulSentence(choice, text.dateInSentence(choice.backup.date));
+    std::optional<std::string> sentence = doubtfulSentence(choice, text.dateInSentence(choice.backup.date));
     if (!sentence) {
         sentence = plainSentence(choice, span, text);
         if (choice.isFolder)

@@ -40,15 +40,14 @@ std::string lastChangeText(const BrowseChange& change, const BrowserText& text)
     if (change.changedAt)
         // tr: Search results' Last Change column: a change and when. First %@: the change, “Changed”, “Deleted”,
         // “Added”; second: when, in-sentence form (“today, 14:10”, “Thu 1 Oct, 17:10”).
-        return UILanguage::localized(
-                   {"%@ %@", kind, text.dateInSentence(*change.changedAt)}) +
+        return UILanguage::localized({"%@ %@", kind, text.dateInSentence(*change.changedAt)}) +
                (change.changedAtIsApproximate ? HistoryTexts::approximateMark : "");
     if (change.backupID)
         // tr: Search results' Last Change column (two lines at most), when only the backup is known. First %@: the
         // change, “Changed”, “Deleted”; second: the backup's date in-sentence form (“today, 14:10”, “Thu 1 Oct,
         // 17:10”).
-        return UILanguage::localized({"%@ by the backup from %@", kind,
-            text.dateInSentence(BrowseBackup::forKey(*change.backupID).date)});
+        return UILanguage::localized(
+            {"%@ by the backup from %@", kind, text.dateInSentence(BrowseBackup::forKey(*change.backupID).date)});
     return kind;
 }
 

@@ -55,8 +55,7 @@ VersionCard onlyInCloudCard(const VersionStrip& strip, const FileVersion& versio
         .title = BrowserText::cloudOnlyCaption(strip.history->path),
         // tr: The card Only in iCloud, under those words: not in backups since this backup. %@: the backup's date
         // in-sentence form (“today, 14:10”).
-        .detail =
-            UILanguage::localized({"since %@", strip.text.dateInSentence(since.date)}),
+        .detail = UILanguage::localized({"since %@", strip.text.dateInSentence(since.date)}),
         .marks = marksFor(version.endCertainty),
         .help = BrowserText::cloudOnlyHelp(version.endCertainty, wasNotDeleted),
         .opacity = eventCardOpacity};

@@ -60,10 +60,7 @@ struct VersionFactList {
 
     bool isOldest() const { return version.id() == history.versions.front().id(); }
     bool isNewest() const { return version.id() == history.versions.back().id(); }
-    std::string inSentence(const BrowseBackup& backup) const
-    {
-        return text.dateInSentence(backup.date);
-    }
+    std::string inSentence(const BrowseBackup& backup) const { return text.dateInSentence(backup.date); }
 
     void addBeginning();
     void addEnd();

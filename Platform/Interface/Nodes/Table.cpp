@@ -61,14 +61,14 @@ struct TableView {
                         frame({.width = widths[column], .alignment = {columns[column].alignment, Vertical::center}}));
                 return HStack({.spacing = gap}, std::move(cells)) | speech({.children = Speech::Children::combined});
             };
-            return VStack(
-                {.spacing = 0}, {
-                                    HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
-                                        foreground(Color::secondary) | frame({.height = 24}) | fillWidth() |
-                                        background(behind) | unspoken(),
-                                    Divider(),
-                                    List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
-                                }) |
+            return VStack({.spacing = 0},
+                       {
+                           HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
+                               foreground(Color::secondary) | frame({.height = 24}) | fillWidth() | background(behind) |
+                               unspoken(),
+                           Divider(),
+                           List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
+                       }) |
                    border(style.kind == List::Kind::bordered ? Color::separator : Color::clear, Shape::rectangle());
         });
     }
