@@ -59,7 +59,7 @@ public:
     }
 
     /// In place of the sample changes: newest backup first, each backup's sorted by path.
-    void setChanges(std::vector<BrowseChange> changes) { changes_ = std::make_shared<const Changes>(std::move(changes)); }
+    void setChanges(std::vector<BrowseChange> changes) { changes_.setValue(std::make_shared<const Changes>(std::move(changes))); }
 
     std::vector<BrowseLocation> locations() override
     {
