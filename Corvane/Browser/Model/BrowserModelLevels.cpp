@@ -45,7 +45,9 @@ void BrowserModel::setExpanded(const std::string& id, bool isOpen)
     hiddenOpenedByPin_.erase(id);
     if (isOpen) {
         expanded.edit([&](ChangeRows::OpenRows& rows) { rows.insert(id); });
-        return loadExpandedLevels();
+        // A level that was closed has missed the refreshes.
+        const auto level = *listing ? BrowserSelection::level(id, (*listing)->groups) : std::nullopt;
+        return loadExpandedLevels(level && std::holds_alternative<NotBackedUpYet>(level->group->header));
     }
     expanded.edit([&](ChangeRows::OpenRows& rows) { rows.erase(id); });
     if (auto row = *listing ? BrowserSelection::collapsedAncestor(selection, **listing, expanded) : std::nullopt)

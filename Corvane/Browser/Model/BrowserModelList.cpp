@@ -126,7 +126,9 @@ void BrowserModel::applyListing(LoadAnswer<ChangeListing> answer)
     }
 
     ChangeListing next = std::move(*answer.value);
-    if (*listing)
+    // Equal counts prove equal contents only if one section includes the other, which two locations need not.
+    const BrowserSection everything = BrowserSection::filter(ChangeFilter::all);
+    if (*listing && (listingSection_ == *section || listingSection_ == everything || *section == everything))
         next = BrowserSelection::carryLoadedLevels(std::move(next), **listing);
     listingSection_ = section;
     if (!*listing || next != **listing)

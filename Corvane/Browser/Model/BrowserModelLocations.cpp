@@ -92,7 +92,8 @@ void BrowserModel::changePins(const std::function<void(PinnedFolders&)>& change)
 PinnedFolders::Pinning BrowserModel::pinFolder(const std::string& path)
 {
     using enum PinnedFolders::Pinning;
-    const std::string folder = folderProbe_->probe(path, folderLookup).path;
+    constexpr double timeLimit = 0.3;
+    const std::string folder = folderProbe_->probe(path, folderLookup, timeLimit).path;
     const PinnedFolders::Pinning outcome = isListedLocation(folder) ? select : pinned->pinning(folder, home);
     if (outcome == pin) {
         changePins([&](PinnedFolders& folders) { folders.pin(folder, home); });
@@ -120,7 +121,8 @@ PinnedFolders::ShowChanges BrowserModel::showChangesOffer(const std::string& pat
 {
     if (isPackage || path == home || !JournalPath::isDescendant(path, home))
         return PinnedFolders::ShowChanges::notOffered;
-    const FolderProbe::Result folder = folderProbe_->probe(path, folderLookup);
+    constexpr double timeLimit = 0.015; // views ask while they are built
+    const FolderProbe::Result folder = folderProbe_->probe(path, folderLookup, timeLimit);
     if (folder.path != home && isListedLocation(folder.path))
         return PinnedFolders::ShowChanges::select;
     return pinned->showChanges(folder.path, home, false, [&] { return folder.lookup; });

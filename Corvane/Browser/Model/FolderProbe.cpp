@@ -8,13 +8,14 @@
 
 namespace corvane {
 
-FolderProbe::Result FolderProbe::probe(const std::string& path, const Lookup& lookup)
+FolderProbe::Result FolderProbe::probe(const std::string& path, const Lookup& lookup, double timeLimit)
 {
-    using namespace std::chrono_literals;
-    if (const auto earlier = overdue_.find(path); earlier != overdue_.end()) {
-        if (earlier->second.wait_for(0s) != std::future_status::ready)
-            return {JournalPath::normalize(path)};
-        return overdue_.extract(earlier).mapped().get();
+    using Seconds = std::chrono::duration<double>;
+    Result last{JournalPath::normalize(path)};
+    if (const auto earlier = slow_.find(path); earlier != slow_.end()) {
+        if (earlier->second.overdue.wait_for(Seconds(0)) != std::future_status::ready)
+            return earlier->second.last;
+        last = slow_.extract(earlier).mapped().overdue.get();
     }
 
     const auto promise = std::make_shared<std::promise<Result>>();
@@ -23,10 +24,10 @@ FolderProbe::Result FolderProbe::probe(const std::string& path, const Lookup& lo
         const std::string resolved = JournalPath::realPath(path);
         promise->set_value({resolved, lookup(resolved)});
     });
-    if (result.wait_for(300ms) == std::future_status::ready)
+    if (result.wait_for(Seconds(timeLimit)) == std::future_status::ready)
         return result.get();
-    overdue_.emplace(path, std::move(result));
-    return {JournalPath::normalize(path)};
+    slow_.emplace(path, SlowFolder{std::move(result), last});
+    return last;
 }
 
 } // namespace corvane

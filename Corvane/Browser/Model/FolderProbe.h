@@ -20,12 +20,17 @@ public:
         FileLookup lookup = FileLookup::unknown();
     };
 
-    /// If the disk does not answer in time, the result is the normalised path with an `unknown` lookup, and further
-    /// calls for the path neither wait nor start a thread until the disk has answered.
-    Result probe(const std::string& path, const Lookup& lookup);
+    /// Waits at most `timeLimit` seconds, and not at all while an earlier look at the path is still running. Without a
+    /// fresh answer the result is the last one that came late, or else the normalised path with an `unknown` lookup.
+    Result probe(const std::string& path, const Lookup& lookup, double timeLimit);
 
 private:
-    std::map<std::string, std::future<Result>> overdue_;
+    struct SlowFolder {
+        std::future<Result> overdue;
+        Result last;
+    };
+
+    std::map<std::string, SlowFolder> slow_;
 };
 
 } // namespace corvane

@@ -1,3 +1,5 @@
+#include "Corvane/Browser/Model/FolderProbe.h"
+#include "Platform/Threads/Semaphore.h"
 #include "Tests/Corvane/Browser/Model/ScriptedBrowser.h"
 
 namespace corvane {
@@ -278,6 +280,31 @@ TEST_F(Locations, AFolderThatDoesNotAnswerHoldsUpNothing)
     mountAnswers.set_value();
     settle();
     EXPECT_THAT(model->pinStates->gone, ElementsAre(mount));
+}
+
+TEST(FolderProbeTest, ASlowFolderKeepsItsLastAnswerAndHasOneThreadAtATime)
+{
+    const auto answers = std::make_shared<platform::Semaphore>(0);
+    const auto looks = std::make_shared<std::atomic<int>>(0);
+    FolderProbe probe;
+    const auto exists = [&] {
+        const auto lookup = [answers, looks](const std::string&) {
+            ++*looks;
+            answers->wait();
+            return FileLookup::missing();
+        };
+        return probe.probe("/slow", lookup, 0.001).lookup.exists();
+    };
+
+    EXPECT_EQ(exists(), std::nullopt);
+    answers->signal();
+    const auto deadline = platform::Deadline::after(60);
+    while (!exists().has_value())
+        ASSERT_FALSE(deadline.hasPassed());
+    for (int call = 0; call < 10; ++call)
+        EXPECT_EQ(exists(), false); // while the next look hangs
+    EXPECT_LE(*looks, 2);
+    answers->signal();
 }
 
 TEST_F(Locations, AVisibilityChoiceIsStoredAndAppliedToTheListAndTheSearch)
