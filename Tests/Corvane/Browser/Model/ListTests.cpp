@@ -38,6 +38,7 @@ TEST_F(Sections, EverySectionOfEveryScenarioLoadsAndARefreshWithoutNewsTellsNobo
                     for (const ChangeRows::Row& row : ChangeRows::rows(group, {}))
                         model->setExpanded(row.id, row.isExpandable());
                 }
+                settle();
                 refresh(); // selects a change, if the first ones have only now come into view
             }
             if (!inspectedPath().empty()) {

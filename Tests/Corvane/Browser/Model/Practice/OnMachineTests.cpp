@@ -8,21 +8,31 @@
 #include "Sources/Versions/VersionReader.h"
 #include "Tests/Corvane/Browser/Model/ModelFixture.h"
 
+#include <cmath>
+
 // The browser's model over the real store and real backups, connected as the application connects it.
 
 namespace corvane {
 namespace {
 
-using platform::durations::hour;
+using platform::durations::day;
+using platform::durations::week;
 using testing::Contains;
 using testing::ElementsAre;
 
 // As in the application: before the first thread starts.
 [[maybe_unused]] const bool mayMount = platform::disks::enterMountNamespace();
 
+/// Noon (UTC) on a Tuesday two to three weeks before `now`.
+platform::Time earlierTuesday(platform::Time now)
+{
+    constexpr double firstTuesday = 5.5 * day; // of 1970
+    return {firstTuesday + (std::floor((now.seconds - firstTuesday) / week) - 2) * week};
+}
+
 class BrowserOnMachine : public ModelFixture {
 protected:
-    /// Four hourly backups, made yesterday. Thinning will keep only the first of them.
+    /// Four daily backups of one week. Thinning will keep only the first and the last.
     BrowserOnMachine()
     {
         machine.addDisk("Backups");
@@ -31,12 +41,12 @@ protected:
         backUp();
         machine.write(report, "second draft\n");
         machine.write(plan, planContents);
-        machine.write(".settings/state", "hidden");
+        machine.write(".settings", "hidden");
         backUp();
         machine.remove(report);
         machine.remove(plan);
         backUp();
-        machine.write("Documents/later.txt", "later");
+        machine.write("Documents/plan|more", "later");
         backUp();
         machine.write("Documents/pending.txt", "not backed up");
         machine.checkpoint();
@@ -50,7 +60,8 @@ protected:
     void backUp()
     {
         machine.checkpoint();
-        backups.push_back(machine.backUp({.at = firstBackup + static_cast<double>(backups.size()) * hour}));
+        // Less than a day apart, so that each local snapshot is still there when the next backup is indexed.
+        backups.push_back(machine.backUp({.at = backups.empty() ? earlierTuesday(now) : backups.back().date + 0.9 * day}));
         machine.index();
     }
 
@@ -84,13 +95,12 @@ protected:
     void findInBackups();
 
     const std::string report = "Documents/report.txt";
-    const std::string plan = "Documents/plan|more";
+    const std::string plan = "Documents/plan.pdf";
     const std::string planContents = std::string("\0\xff binary\r\n", 11);
     const std::string untouched = "Archive/untouched.txt";
 
     IndexedMachine machine;
-    const platform::Time firstBackup = platform::Calendar::current().startOfDay(executor.now()) - 14 * hour;
-    const platform::Time now = firstBackup + 3.5 * hour;
+    const platform::Time now = executor.now();
     std::vector<PracticeBackup> backups;
 };
 
@@ -115,8 +125,8 @@ void BrowserOnMachine::visitEverySection()
         }
         EXPECT_FALSE(tellsObservers([&] { refresh(); }));
     }
-    EXPECT_THAT(shownPaths(), Contains(machine.path("Documents/pending.txt")));
-    EXPECT_THAT(shownPaths(), Contains(machine.path(".settings/state")));
+    for (const char* file : {"Documents/pending.txt", "Documents/plan|more", ".settings"})
+        EXPECT_THAT(shownPaths(), Contains(machine.path(file)));
 
     machine.write("Documents/news.txt", "news");
     machine.checkpoint();
@@ -188,7 +198,6 @@ TEST_F(BrowserOnMachine, LostFilesAreFoundAndRestoredByEveryRoute)
     ASSERT_NO_FATAL_FAILURE(visitEverySection());
 
     model = BrowserWindowController().makeModel();
-    model->now = [this] { return now; };
     model->refreshStatus(false, true);
     ASSERT_NO_FATAL_FAILURE(searchAndRestore());
     ASSERT_NO_FATAL_FAILURE(restoreALastCopy());
