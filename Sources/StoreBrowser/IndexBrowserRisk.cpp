@@ -1,6 +1,10 @@
 #include "Sources/StoreBrowser/IndexBrowser.h"
 #include "Sources/StoreBrowser/RiskSearch.h"
 
+#include "Platform/Foundation/Placeholders.h"
+#include "Sources/Backups/Ports/FileSystemProbe.h"
+#include "Sources/Base/BlockingWork.h"
+
 // Last Copy at Risk.
 
 namespace corvane {
@@ -32,7 +36,15 @@ RiskListing IndexBrowser::lastCopyAtRisk(const RiskQuery& query)
         riskCache_.keep(made);
         return made;
     });
-    return RiskListing::ranked(answer->items, query.limit, query.now, false, answer->isPartial);
+
+    // A kept answer may name a document that has been restored since.
+    const platform::files::RefusingPlaceholders refusing;
+    std::vector<RiskItem> items = answer->items;
+    std::erase_if(items, [&](const RiskItem& item) {
+        BlockingWork::checkCancellation();
+        return !item.risk.isOnlyInCloud() && inputs_.fileSystem->lookup(item.change.path).exists() == true;
+    });
+    return RiskListing::ranked(std::move(items), query.limit, query.now, false, answer->isPartial);
 }
 
 } // namespace corvane

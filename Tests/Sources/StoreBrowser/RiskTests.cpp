@@ -65,15 +65,19 @@ TEST_F(RiskTest, ReusesItsAnswerForTenMinutesWithoutNews)
 {
     const double fullHour = 3'600 - static_cast<double>(key(30) % 3'600);
     comeAndGo({added("a.txt"), added("b.txt"), added("c.txt"), added("d.txt")});
-    EXPECT_EQ(atRisk(fullHour).size(), 4u);
-    write("a.txt");
-    EXPECT_EQ(atRisk(fullHour + 599).size(), 4u);
-    EXPECT_EQ(atRisk(fullHour + 600).size(), 3u);
-    write("b.txt");
-    EXPECT_EQ(atRisk(fullHour + 599).size(), 2u); // the clock was set back
-    write("c.txt");
-    backUp(30, {});
+    for (const char* file : {"a.txt", "b.txt", "c.txt"})
+        write(file);
+    EXPECT_EQ(atRisk(fullHour).size(), 1u);
+    platform::files::remove(path("a.txt"));
     EXPECT_EQ(atRisk(fullHour + 599).size(), 1u);
+    EXPECT_EQ(atRisk(fullHour + 600).size(), 2u);
+    platform::files::remove(path("b.txt"));
+    EXPECT_EQ(atRisk(fullHour + 599).size(), 3u); // the clock was set back
+    platform::files::remove(path("c.txt"));
+    backUp(30, {});
+    EXPECT_EQ(atRisk(fullHour + 599).size(), 4u);
+    write("d.txt");
+    EXPECT_EQ(atRisk(fullHour + 599).size(), 3u); // a restored document leaves the list at once
 }
 
 TEST_F(RiskTest, ListsAPlaceholderWhoseContentsLeftTheBackups)

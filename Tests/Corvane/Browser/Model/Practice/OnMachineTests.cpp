@@ -3,6 +3,7 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Disks/MountNamespace.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Threads/MainLoop.h"
 #include "Sources/Base/StoreLocation.h"
 #include "Sources/StoreBrowser/StoreBrowser.h"
 #include "Sources/Versions/VersionReader.h"
@@ -55,6 +56,15 @@ protected:
     {
         dropModel();
         BrowserWindowController::sharedVersionReader()->close();
+    }
+
+    /// Also runs the main loop, to which restores and reads of backups report.
+    [[nodiscard]] bool waitUntil(const std::function<bool()>& isDone)
+    {
+        return ModelFixture::waitUntil([&] {
+            platform::MainLoop::shared().runPending();
+            return isDone();
+        });
     }
 
     void backUp()
