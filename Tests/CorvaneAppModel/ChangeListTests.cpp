@@ -43,15 +43,14 @@ TEST(ChangeRowsTest, AnOpenLevelShowsANoteOrItsRowsAndALink)
 {
     ChangeGroup mixed = mixedGroup();
     const OpenRows open = {"b20|pkg:/h/z.app", "b20|hidden"};
-    EXPECT_THAT(outline(ChangeRows::rows(mixed, open)),
-        ElementsAre("b20|mine:/h/Many", "20:/h/note", "b20|pkg:/h/z.app", " b20|pkg:/h/z.app|note", "b20|hidden",
-            " b20|hidden|note"));
+    EXPECT_THAT(
+        outline(ChangeRows::rows(mixed, open)), ElementsAre("b20|mine:/h/Many", "20:/h/note", "b20|pkg:/h/z.app",
+                                                    " b20|pkg:/h/z.app|note", "b20|hidden", " b20|hidden|note"));
 
     mixed.hidden.insertLevel({{hiddenChange(20, "/h/.a")}, 1}, std::nullopt);
     const auto loaded = ChangeRows::rows(mixed, {"b20|hidden"});
-    EXPECT_THAT(outline(loaded),
-        ElementsAre(
-            "b20|mine:/h/Many", "20:/h/note", "b20|pkg:/h/z.app", "b20|hidden", " 20:/h/.a", " b20|hidden|more"));
+    EXPECT_THAT(outline(loaded), ElementsAre("b20|mine:/h/Many", "20:/h/note", "b20|pkg:/h/z.app", "b20|hidden",
+                                     " 20:/h/.a", " b20|hidden|more"));
     EXPECT_EQ(loaded.back().count, 1);
 
     const auto failed = ChangeRows::rows(mixed, {"b20|hidden"}, {{"b20|hidden", "busy"}});
@@ -94,8 +93,8 @@ TEST(BrowserSelectionTest, ASelectionSurvivesANewListingAsNearlyAsItCan)
 {
     ChangeGroup inner = group(15);
     std::get<BrowseBackup>(inner.header).listedWith = SpanningSet();
-    const ChangeListing listing{{group(pending, {change(pending, "/h/draft")}), mixedGroup(), inner,
-        group(10, {change(10, "/h/old")})}};
+    const ChangeListing listing{
+        {group(pending, {change(pending, "/h/draft")}), mixedGroup(), inner, group(10, {change(10, "/h/old")})}};
     const std::string first = "pending:/h/draft", folder = "b20|mine:/h/Many", inFolder = "20:/h/Many/file 100003";
 
     const struct {

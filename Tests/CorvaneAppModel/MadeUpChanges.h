@@ -11,10 +11,7 @@ namespace corvane::madeUp {
 using Backup = std::optional<std::int64_t>;
 inline constexpr Backup pending = std::nullopt;
 
-inline BrowseChange change(Backup backup, std::string path)
-{
-    return {.path = std::move(path), .backupID = backup};
-}
+inline BrowseChange change(Backup backup, std::string path) { return {.path = std::move(path), .backupID = backup}; }
 
 inline BrowseChange hiddenChange(Backup backup, std::string path)
 {

@@ -59,12 +59,12 @@ public:
     }
 
     /// In place of the sample changes: newest backup first, each backup's sorted by path.
-    void setChanges(std::vector<BrowseChange> changes) { changes_.setValue(std::make_shared<const Changes>(std::move(changes))); }
-
-    std::vector<BrowseLocation> locations() override
+    void setChanges(std::vector<BrowseChange> changes)
     {
-        return answer(Request::locations, FixtureBrowser::locations());
+        changes_.setValue(std::make_shared<const Changes>(std::move(changes)));
     }
+
+    std::vector<BrowseLocation> locations() override { return answer(Request::locations, FixtureBrowser::locations()); }
     ChangeListing changes(const ChangeQuery& query) override
     {
         return answer(Request::changes, changes_.value() ? ownListing(query) : FixtureBrowser::changes(query));
@@ -75,9 +75,8 @@ public:
         if (!changes_.value())
             return answer(Request::level, FixtureBrowser::hiddenLevel(header, query, folder, limit));
         const madeUp::Backup backup = newestBackup(header) ? newestBackup(header)->id : madeUp::pending;
-        return answer(Request::level,
-            ChangeArrangement::level(ownChanges(backup, query, true), folder, homeDirectory(), limit,
-                ChangeArrangement::hiddenPrefix));
+        return answer(Request::level, ChangeArrangement::level(ownChanges(backup, query, true), folder, homeDirectory(),
+                                          limit, ChangeArrangement::hiddenPrefix));
     }
     SearchListing search(const std::string& text, std::int64_t limit, const FolderOverrides& overrides,
         std::optional<std::int64_t> hiddenLimit) override

@@ -71,7 +71,8 @@ protected:
     {
         machine.checkpoint();
         // Less than a day apart, so that each local snapshot is still there when the next backup is indexed.
-        backups.push_back(machine.backUp({.at = backups.empty() ? earlierTuesday(now) : backups.back().date + 0.9 * day}));
+        backups.push_back(
+            machine.backUp({.at = backups.empty() ? earlierTuesday(now) : backups.back().date + 0.9 * day}));
         machine.index();
     }
 
