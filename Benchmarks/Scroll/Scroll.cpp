@@ -1,13 +1,8 @@
-#include "Platform/Interface/Lists.h"
-#include "Platform/Interface/Nodes/Scene.h"
+#include "Benchmarks/Frames.h"
 #include "Platform/Interface/Views.h"
 
 #include <QApplication>
-#include <QImage>
-#include <QPainter>
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -16,9 +11,8 @@
 /// would draw it: every frame moves the list, brings the views up to date and paints what has changed.
 namespace {
 
+using namespace frames;
 using namespace platform::ui;
-
-constexpr double frameBudget = 16; // ms, at 60 frames a second
 
 struct Change {
     std::string id;
@@ -64,56 +58,6 @@ std::vector<Change> changes(int count)
     return all;
 }
 
-/// The backing store of a window.
-class Screen final : public SceneHost {
-public:
-    Screen(int width, int height, int scale)
-        : image_(width * scale, height * scale, QImage::Format_ARGB32_Premultiplied)
-    {
-        image_.setDevicePixelRatio(scale);
-    }
-    void repaint(Rect rect) override { damaged_ = damaged_.isEmpty() ? rect : damaged_.united(rect); }
-
-    void draw(Scene& scene)
-    {
-        scene.refresh();
-        const QSizeF size = image_.deviceIndependentSize();
-        const Rect exposed = std::exchange(damaged_, {}).intersected({0, 0, size.width(), size.height()});
-        if (exposed.isEmpty())
-            return;
-        QPainter painter(&image_);
-        const QRectF area(exposed.x, exposed.y, exposed.width, exposed.height);
-        painter.setClipRect(area);
-        painter.fillRect(area, Qt::white);
-        scene.paint(painter, exposed);
-    }
-    const QImage& image() const { return image_; }
-
-private:
-    QImage image_;
-    Rect damaged_;
-};
-
-struct Times {
-    double average;
-    double worst;
-};
-
-template <class Step>
-Times measure(int frames, Step step)
-{
-    double all = 0;
-    double worst = 0;
-    for (int frame = 0; frame < frames; ++frame) {
-        const auto start = std::chrono::steady_clock::now();
-        step(frame);
-        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-        all += taken.count();
-        worst = std::max(worst, taken.count());
-    }
-    return {all / frames, worst};
-}
-
 /// The average frame of scrolling, in ms.
 double run(int scale)
 {
@@ -133,17 +77,17 @@ double run(int scale)
               return ChangeRow{change};
           })}});
 
-    const Times first = measure(1, [&](int) {
+    const Times first = timeFrames(1, [&](int) {
         scene.show(list);
         screen.draw(scene);
     });
-    const Times scrolling = measure(4000, [&](int frame) {
+    const Times scrolling = timeFrames(4000, [&](int frame) {
         // Slowly, fast and in leaps, down and up again.
         const double speed = frame % 1000 < 700 ? 35 : frame % 1000 < 950 ? 180 : 4000;
         scene.scroll({400, 300}, {0, frame < 2000 ? speed : -speed});
         screen.draw(scene);
     });
-    const Times resizing = measure(200, [&](int frame) {
+    const Times resizing = timeFrames(200, [&](int frame) {
         scene.offer({width - frame % 100 * 3.0, height});
         screen.draw(scene);
     });
