@@ -17,10 +17,9 @@ struct Sample {
 
 std::vector<Sample> samples();
 
-platform::ui::Element statusPopover();
 platform::ui::Element symbolSheet();
 platform::ui::Element controlSheet();
-/// A whole window; it works.
-platform::ui::Element browser(bool withInspector = false, bool withSheet = false);
+/// All samples below a window bar.
+platform::ui::Element gallery();
 
 } // namespace showpiece

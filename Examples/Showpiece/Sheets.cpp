@@ -1,4 +1,6 @@
 #include "Examples/Showpiece/Samples.h"
+#include "Platform/Interface/Desktop/MainMenu.h"
+#include "Platform/Interface/FilePictures.h"
 #include "Platform/Interface/Views.h"
 
 using namespace platform::ui;
@@ -26,6 +28,17 @@ Element symbolSheet()
 }
 
 namespace {
+
+Element fileIconSheet()
+{
+    Elements icons;
+    for (const char* name : {"Folder/", "Tool.app/", "Offer.pages/", "a.pdf", "a.docx", "a.xlsx", "a.key", "a.png", "a.mp3", "a.mov", "a.zip", "a.cpp", "a.txt", "a"}) {
+        const bool isFolder = std::string_view(name).ends_with('/');
+        const auto icon = [&](double size) { return Image(fileIcon(name, isFolder, size, 2)) | frame(size, size); };
+        icons.push_back(VStack({icon(48), icon(24), icon(16), Text(name) | font(10)}));
+    }
+    return HStack(std::move(icons)) | padding(20);
+}
 
 struct Controls {
     Element body() const
@@ -76,9 +89,15 @@ Element controlSheet() { return Controls{}; }
 
 std::vector<Sample> samples()
 {
-    return {{"popover", 344, 0, statusPopover()}, {"symbols", 900, 0, symbolSheet()},
-        {"controls", 560, 0, controlSheet()}, {"browser", 1000, 640, browser(true)},
-        {"sheet", 860, 560, browser(false, true)}};
+    return {{"symbols", 900, 0, symbolSheet()}, {"controls", 560, 0, controlSheet()}, {"icons", 900, 0, fileIconSheet()}};
+}
+
+Element gallery()
+{
+    Elements sheets;
+    for (const Sample& sample : samples())
+        sheets.push_back(sample.element);
+    return ScrollView(VStack({.alignment = Horizontal::leading}, std::move(sheets))) | topInset(WindowBar({.title = "Showpiece", .trailing = {MainMenuButton{}}}));
 }
 
 } // namespace showpiece

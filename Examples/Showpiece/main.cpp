@@ -93,7 +93,7 @@ int main(int count, char** arguments)
     if (count > 2 && std::string(arguments[1]) == "--pictures")
         return drawPictures(arguments[2]);
     Application application(count, arguments, "Quillmere");
-    Window window(showpiece::browser(),
+    Window window(showpiece::gallery(),
         {.title = "Quillmere", .size = {1000, 640}, .leastSize = {788, 420}, .rememberedAs = "Showpiece"});
     window.setEvents({.closed = [&] { application.quit(); }});
     application.setEvents({.willQuit = [] { std::puts("will quit"); }});
@@ -104,7 +104,7 @@ int main(int count, char** arguments)
                                     {0, 0, size.width, size.height});
                             },
                         .label = "Quillmere"},
-        showpiece::statusPopover);
+        [] { return showpiece::controlSheet() | frame({.width = 560}); });
     window.show();
     return application.run();
 }

@@ -7,8 +7,8 @@
 
 namespace platform::ui {
 
-/// The desktop's icon of a file or folder; `size` in points. Never empty. It goes by the item at the path, or, where
-/// there is none, by its name.
+/// The desktop's icon of a file or folder; `size` in points. Never empty. It goes by the extension alone, so it never
+/// waits for a disk.
 ImageData fileIcon(const std::string& path, bool isFolder, double size, double scale);
 
 /// A picture of what a file holds: of images, texts and PDF files. Made on a thread of its own, within bounds of bytes,

@@ -91,7 +91,7 @@ OptionalFact backedUpFact(const ChangeFacts& of)
     Fact fact;
     if (of.change.kind != BrowseChange::Kind::deleted) {
         // tr: A label in the inspector's facts: when the change was backed up.
-        fact.label = UILanguage::localized("Backed up");
+        fact.label = UILanguage::localized(platform::inContext("the inspector’s label", "Backed up"));
     } else if (backup) {
         // tr: A label in the inspector's facts: the first backup without a deleted item.
         fact.label = UILanguage::localized("Gone from");

@@ -19,7 +19,7 @@ struct FollowedContent {
             [this, closedFor] { return following.selected && following.selected != *closedFor; },
             [this, closedFor](bool shown) { closedFor = shown ? Selection() : following.selected; });
         return content |
-               inspector(isShown, {.least = 260, .ideal = 300, .greatest = 760, .leastBeside = 320}, following.panel) |
+               inspector(isShown, {.least = 260, .ideal = 300, .greatest = 760, .leastBeside = 298}, following.panel) |
                onChange(following.selected, [closedFor](const Selection&) { closedFor = Selection(); });
     }
 };

@@ -140,7 +140,7 @@ Element BrowserWindow::body() const
         tracking && *tracking->status ? (*tracking->status)->sidebar : std::nullopt,
         latestJump(*this) ? std::optional(BackupSpan::deletedSidebarNote()) : std::nullopt};
     const Element detail = VStack({.spacing = 0}, {BrowserBar{model}, detailPage(*this) | fill()});
-    return SplitView({.least = 200, .ideal = 228, .greatest = 300, .leastBeside = 560}, sidebar, detail) |
+    return SplitView({.least = 200, .ideal = 228, .greatest = 300, .leastBeside = 559}, sidebar, detail) |
            reportingVisiblePage(*this) |
            sheet({model, &BrowserModel::showsOverrides}, [this] { return FolderOverridesSheet{model}; }) |
            sheet({model, &BrowserModel::showsFindInBackups}, findSheet);

@@ -48,11 +48,18 @@ Color faded(Color color, const ButtonLook& look)
     return look.isEnabled ? color.opacity(look.isPressed ? 0.6 : 1) : Color::tertiary;
 }
 
+/// A handler that is made inside a `body()` keeps that view alive, which a static one would do for ever.
+ButtonStyle sharedStyle(Element (*draw)(const ButtonLook&))
+{
+    const detail::CurrentView noView(nullptr);
+    return draw;
+}
+
 } // namespace
 
 ButtonStyle borderedStyle()
 {
-    static const ButtonStyle style = [](const ButtonLook& look) { return bordered(look, look.isDefault); };
+    static const ButtonStyle style = sharedStyle([](const ButtonLook& look) { return bordered(look, look.isDefault); });
     return style;
 }
 
@@ -63,17 +70,17 @@ Modifier buttonStyle(ButtonStyle style)
 
 Modifier plainButtons()
 {
-    static const ButtonStyle style = [](const ButtonLook& look) {
+    static const ButtonStyle style = sharedStyle([](const ButtonLook& look) {
         return look.isEnabled && !look.isPressed ? look.label : look.label | opacity(look.isEnabled ? 0.7 : 0.4);
-    };
+    });
     return buttonStyle(style);
 }
 
 Modifier borderlessButtons()
 {
-    static const ButtonStyle style = [](const ButtonLook& look) {
+    static const ButtonStyle style = sharedStyle([](const ButtonLook& look) {
         return look.label | foreground(faded(environment().tint, look));
-    };
+    });
     return buttonStyle(style);
 }
 
@@ -81,7 +88,7 @@ Modifier linkButtons() { return borderlessButtons(); }
 
 Modifier prominentButtons()
 {
-    static const ButtonStyle style = [](const ButtonLook& look) { return bordered(look, true); };
+    static const ButtonStyle style = sharedStyle([](const ButtonLook& look) { return bordered(look, true); });
     return buttonStyle(style);
 }
 

@@ -1,18 +1,16 @@
 #include "Platform/Interface/FilePictures.h"
 
-#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Interface/Color.h"
-#include "Platform/Interface/Nodes/SymbolDrawings.h"
-#include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/DrawnFileIcons.h"
 #include "Platform/Interface/Nodes/Thumbnails.h"
 #include "Platform/Interface/Nodes/Toolkit.h"
 #include "Platform/Threads/Callback.h"
 #include "Platform/Threads/Thread.h"
+#include "Platform/Types/FolderType.h"
 
 #include <QIcon>
 #include <QMimeDatabase>
-#include <QPainter>
 
 #include <cmath>
 #include <map>
@@ -32,22 +30,36 @@ void useIconTheme()
     static_cast<void>(isSet);
 }
 
-/// Names of icons for this item, the most fitting first.
-QStringList iconNames(const std::string& path, bool isFolder)
+/// Names of theme icons for this kind of item, the most fitting first.
+QStringList iconNames(const std::string& extension, IconKind kind)
 {
-    const auto item = files::info(path);
-    if (item ? files::isFolder(path) : isFolder)
+    if (kind == IconKind::folder)
         return {QStringLiteral("folder"), QStringLiteral("inode-directory")};
-    const QMimeType type =
-        QMimeDatabase().mimeTypeForFile(QString::fromUtf8(path.c_str()), QMimeDatabase::MatchExtension);
+    if (kind == IconKind::application)
+        return {QStringLiteral("application-x-executable")};
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(QString::fromStdString("file." + extension), QMimeDatabase::MatchExtension);
     return {type.iconName(), type.genericIconName(), QStringLiteral("text-x-generic")};
 }
 
-QImage drawnIcon(bool isFolder, double size, double scale)
+/// A package has the icon of its kind.
+IconKind iconKind(const std::string& extension, bool isFolder)
 {
-    const Font font{size / (symbolScale * 24) * 0.9};
-    const QColor color = isFolder ? QColor(70, 140, 220) : QColor(130, 130, 135);
-    return symbolImage(isFolder ? "folder.fill" : "doc", font, color, scale, false);
+    const auto type = isFolder ? FolderType::forExtension(extension) : std::nullopt;
+    if (type && type->isApplication)
+        return IconKind::application;
+    return isFolder && !(type && type->isPackage) ? IconKind::folder : IconKind::document;
+}
+
+ImageData makeIcon(const std::string& extension, IconKind kind, double size, double scale)
+{
+    useIconTheme();
+    const int side = static_cast<int>(std::ceil(size));
+    for (const QString& name : iconNames(extension, kind)) {
+        const QPixmap pixmap = QIcon::fromTheme(name).pixmap(QSize(side, side), scale);
+        if (!pixmap.isNull())
+            return ImageData(pixmap.toImage());
+    }
+    return ImageData(drawnFileIcon(extension, kind, size, scale));
 }
 
 } // namespace
@@ -55,19 +67,19 @@ QImage drawnIcon(bool isFolder, double size, double scale)
 ImageData fileIcon(const std::string& path, bool isFolder, double size, double scale)
 {
     needToolkit();
-    useIconTheme();
-    const QStringList names = iconNames(path, isFolder);
-    static std::map<std::tuple<QString, double, double>, ImageData> known;
-    ImageData& icon = known[{names.front(), size, scale}];
-    if (!icon.isEmpty())
-        return icon;
-    const int side = static_cast<int>(std::ceil(size));
-    for (const QString& name : names) {
-        const QPixmap pixmap = QIcon::fromTheme(name).pixmap(QSize(side, side), scale);
-        if (!pixmap.isNull())
-            return icon = ImageData(pixmap.toImage());
-    }
-    return icon = ImageData(drawnIcon(names.front() == QLatin1String("folder"), size, scale));
+    std::string extension = lowercased(paths::extension(path));
+    const IconKind kind = iconKind(extension, isFolder);
+    if (kind != IconKind::document)
+        extension.clear();
+
+    constexpr std::size_t mostIconsKept = 1000; // extensions are arbitrary
+    static auto& known = *new std::map<std::tuple<std::string, IconKind, double, double>, ImageData>;
+    if (known.size() >= mostIconsKept)
+        known.clear();
+    ImageData& icon = known[{extension, kind, size, scale}];
+    if (icon.isEmpty())
+        icon = makeIcon(extension, kind, size, scale);
+    return icon;
 }
 
 Task<ImageData> thumbnail(std::string path, Size size, double scale)

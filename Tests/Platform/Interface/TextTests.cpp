@@ -90,7 +90,7 @@ TEST(Pictures, OfEverySampleForPeopleToLookAt)
         GTEST_SKIP() << "CORVANE_PROGRAMS names no folder";
     const std::string folder = std::string(programs) + "/../pictures";
     ASSERT_EQ(std::system(("'" + std::string(programs) + "/showpiece' --pictures '" + folder + "'").c_str()), 0);
-    EXPECT_TRUE(std::filesystem::exists(folder + "/popover-dark@2x.png"));
+    EXPECT_TRUE(std::filesystem::exists(folder + "/controls-dark@2x.png"));
 }
 
 TEST(Pictures, OpacityDoesNotShowThrough)

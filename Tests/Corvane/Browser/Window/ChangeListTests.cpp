@@ -4,6 +4,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Tests/Corvane/Browser/Window/SampleWindow.h"
 
+#include <cstdlib>
 #include <mutex>
 
 namespace corvane::samples {
@@ -63,11 +64,9 @@ TEST(ChangeList, IsWorkedWithTheKeyboardAlone)
     window.shown.type({Key::down});
     ASSERT_EQ(*window.model->section, allChanges);
     window.settle();
-    const std::string first = window.model->selection->value();
-    for (int stop = 0; stop < 10 && *window.model->selection == first; ++stop) {
-        window.shown.type({Key::tab});
-        window.shown.type({Key::down});
-    }
+    window.shown.type({.key = {"f"}, .command = true});
+    window.shown.type({Key::tab}); // from the search field to the main menu's button
+    window.shown.type({Key::tab});
     while (!window.model->selection->value().ends_with("|hidden"))
         ASSERT_TRUE(window.shown.type({Key::down}));
 
@@ -97,12 +96,14 @@ TEST(ChangeList, ShowsEveryNameAsPlainTextAndOpensItsHistory)
         SCOPED_TRACE(name);
         window.select(name);
         EXPECT_EQ(window.shown.only<ChangeInspector>().change.name(), name);
-        EXPECT_THAT(window.shown.texts(), Contains(platform::repairedUTF8(name)));
+        EXPECT_THAT(window.shown.texts(), Contains(name));
         window.shown.click(ListWindow::listCorner);
         window.shown.type({Key::enter});
         EXPECT_EQ(window.model->mode->path, home + name);
         window.model->leaveFileHistory();
     }
+    if (const char* folder = std::getenv("CORVANE_PICTURES"))
+        window.shown.save(platform::concat(folder, "/odd-names.png"));
     EXPECT_EQ(window.shown.size(), (Size{1120, 720}));
 }
 

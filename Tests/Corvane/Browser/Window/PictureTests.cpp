@@ -75,7 +75,7 @@ TEST(WindowPictures, EveryPageInEveryScenario)
     if (!folder)
         GTEST_SKIP() << "CORVANE_PICTURES names no folder";
     for (const char* language : {"en", "de", "es"}) {
-        const UILanguage::Override inLanguage(language);
+        UILanguage::setPinned(language); // also for the source's threads
         for (const FixtureBrowser::Scenario scenario : allCases<FixtureBrowser::Scenario>()) {
             for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
                 for (const Size size : {Size{788, 520}, Size{1280, 800}})
@@ -83,6 +83,7 @@ TEST(WindowPictures, EveryPageInEveryScenario)
             }
         }
     }
+    UILanguage::setPinned(std::nullopt);
 }
 
 } // namespace

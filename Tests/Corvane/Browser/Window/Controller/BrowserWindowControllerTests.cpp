@@ -83,7 +83,7 @@ TEST_F(BrowserController, ReopensWhereItWasClosedEvenInTheMiddleOfALoad)
     controller.model()->reload(false);
     controller.window()->close();
     ASSERT_TRUE(waitFor([&] { return !controller.window(); }));
-    EXPECT_TRUE(first.expired());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return first.expired(); }, 20'000));
     EXPECT_FALSE(watchdog->pendingCount.windowOpen);
 
     controller.show(std::nullopt, watchdog);
