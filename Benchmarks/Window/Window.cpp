@@ -41,7 +41,9 @@ public:
             std::vector<BrowseChange> shown;
             for (int index = 0; index < changesPerBackup; ++index) {
                 const int file = number * changesPerBackup + index + (number == 1 ? revision.load() : 0);
-                shown.push_back(change(concat("Documents/Invoices/Client ", index, "/Invoice ", file, " for the landlord.pdf"), all[number], index));
+                shown.push_back(
+                    change(concat("Documents/Invoices/Client ", index, "/Invoice ", file, " for the landlord.pdf"),
+                        all[number], index));
             }
             listing.groups.emplace_back(all[number], BackupTrust::exact, std::move(shown));
         }
@@ -49,18 +51,23 @@ public:
         return listing;
     }
 
-    ChangeLevel hiddenLevel(const ChangeGroup::Header& header, const ChangeQuery&, const std::optional<std::string>& folder, std::int64_t limit) override
+    ChangeLevel hiddenLevel(const ChangeGroup::Header& header, const ChangeQuery&,
+        const std::optional<std::string>& folder, std::int64_t limit) override
     {
         std::vector<BrowseChange> hidden;
         for (int index = 0; index < hiddenChanges; ++index)
-            hidden.push_back(change(concat(".cache/thumbnail-", 100'000 + index, ".png"), *newestBackup(header), index));
+            hidden.push_back(
+                change(concat(".cache/thumbnail-", 100'000 + index, ".png"), *newestBackup(header), index));
         return ChangeArrangement::level(hidden, folder, homeDirectory(), limit, ChangeArrangement::hiddenPrefix);
     }
 
 private:
     BrowseChange change(const std::string& path, const BrowseBackup& backup, int index) const
     {
-        return {.path = concat(homeDirectory(), '/', path), .changedAt = backup.date - 61.0 * (index % 59), .backupID = backup.id, .olderBackup = BrowseBackup::forKey(backup.id - 3600)};
+        return {.path = concat(homeDirectory(), '/', path),
+            .changedAt = backup.date - 61.0 * (index % 59),
+            .backupID = backup.id,
+            .olderBackup = BrowseBackup::forKey(backup.id - 3600)};
     }
 };
 
@@ -150,8 +157,10 @@ double run(int scale)
 
     std::printf("%d pixel%s a point\n", scale, scale == 1 ? "" : "s");
     std::printf("  from opening to the first full page   %7.1f ms\n", firstPage);
-    std::printf("  scrolling                             %7.2f ms a frame, worst %.1f ms\n", scrolling.average, scrolling.worst);
-    std::printf("  moving the selection by key           %7.2f ms a frame, worst %.1f ms\n", selecting.average, selecting.worst);
+    std::printf("  scrolling                             %7.2f ms a frame, worst %.1f ms\n", scrolling.average,
+        scrolling.worst);
+    std::printf("  moving the selection by key           %7.2f ms a frame, worst %.1f ms\n", selecting.average,
+        selecting.worst);
     std::printf("  applying a refresh                    %7.1f ms without news, %.1f ms with\n", withoutNews, withNews);
     return std::max(scrolling.average, selecting.average);
 }

@@ -32,7 +32,8 @@ namespace {
 Element fileIconSheet()
 {
     Elements icons;
-    for (const char* name : {"Folder/", "Tool.app/", "Offer.pages/", "a.pdf", "a.docx", "a.xlsx", "a.key", "a.png", "a.mp3", "a.mov", "a.zip", "a.cpp", "a.txt", "a"}) {
+    for (const char* name : {"Folder/", "Tool.app/", "Offer.pages/", "a.pdf", "a.docx", "a.xlsx", "a.key", "a.png",
+             "a.mp3", "a.mov", "a.zip", "a.cpp", "a.txt", "a"}) {
         const bool isFolder = std::string_view(name).ends_with('/');
         const auto icon = [&](double size) { return Image(fileIcon(name, isFolder, size, 2)) | frame(size, size); };
         icons.push_back(VStack({icon(48), icon(24), icon(16), Text(name) | font(10)}));
@@ -89,7 +90,8 @@ Element controlSheet() { return Controls{}; }
 
 std::vector<Sample> samples()
 {
-    return {{"symbols", 900, 0, symbolSheet()}, {"controls", 560, 0, controlSheet()}, {"icons", 900, 0, fileIconSheet()}};
+    return {
+        {"symbols", 900, 0, symbolSheet()}, {"controls", 560, 0, controlSheet()}, {"icons", 900, 0, fileIconSheet()}};
 }
 
 Element gallery()
@@ -97,7 +99,8 @@ Element gallery()
     Elements sheets;
     for (const Sample& sample : samples())
         sheets.push_back(sample.element);
-    return ScrollView(VStack({.alignment = Horizontal::leading}, std::move(sheets))) | topInset(WindowBar({.title = "Showpiece", .trailing = {MainMenuButton{}}}));
+    return ScrollView(VStack({.alignment = Horizontal::leading}, std::move(sheets))) |
+           topInset(WindowBar({.title = "Showpiece", .trailing = {MainMenuButton{}}}));
 }
 
 } // namespace showpiece

@@ -35,7 +35,8 @@ Element FactGrid::body() const
                     speech({.hint = fact.help}),
                 when(fact.help, [] { return Symbol("info.circle") | foreground(Color::tertiary) | unspoken(); }),
             });
-        return GridRow({Text(fact.label) | foreground(Color::secondary), value | tooltip(fact.help.value_or("")) | fillWidth(Horizontal::leading)});
+        return GridRow({Text(fact.label) | foreground(Color::secondary),
+            value | tooltip(fact.help.value_or("")) | fillWidth(Horizontal::leading)});
     };
     return Grid({.columns = {Horizontal::trailing, Horizontal::leading}, .columnSpacing = 12, .rowSpacing = 6},
                {each(facts, &Fact::label, row)}) |

@@ -78,9 +78,8 @@ Modifier plainButtons()
 
 Modifier borderlessButtons()
 {
-    static const ButtonStyle style = sharedStyle([](const ButtonLook& look) {
-        return look.label | foreground(faded(environment().tint, look));
-    });
+    static const ButtonStyle style =
+        sharedStyle([](const ButtonLook& look) { return look.label | foreground(faded(environment().tint, look)); });
     return buttonStyle(style);
 }
 

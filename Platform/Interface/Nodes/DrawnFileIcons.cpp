@@ -28,7 +28,8 @@ constexpr DocumentLook documentLooks[] = {
     {" mp3 m4a wav flac ogg aac aiff opus ", Emblem::sound, 0xE0527E},
     {" mp4 mov m4v mkv avi webm ", Emblem::film, 0x8A5CD8},
     {" zip tar gz tgz bz2 xz zst 7z rar dmg iso ", Emblem::archive, 0xA5804F},
-    {" c cc cpp h hpp m swift py rb rs go java js jsx ts tsx json xml html css sh yml yaml toml ", Emblem::code, 0x6468D8},
+    {" c cc cpp h hpp m swift py rb rs go java js jsx ts tsx json xml html css sh yml yaml toml ", Emblem::code,
+        0x6468D8},
 };
 
 DocumentLook documentLook(const std::string& extension)

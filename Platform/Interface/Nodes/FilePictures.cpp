@@ -37,7 +37,8 @@ QStringList iconNames(const std::string& extension, IconKind kind)
         return {QStringLiteral("folder"), QStringLiteral("inode-directory")};
     if (kind == IconKind::application)
         return {QStringLiteral("application-x-executable")};
-    const QMimeType type = QMimeDatabase().mimeTypeForFile(QString::fromStdString("file." + extension), QMimeDatabase::MatchExtension);
+    const QMimeType type =
+        QMimeDatabase().mimeTypeForFile(QString::fromStdString("file." + extension), QMimeDatabase::MatchExtension);
     return {type.iconName(), type.genericIconName(), QStringLiteral("text-x-generic")};
 }
 

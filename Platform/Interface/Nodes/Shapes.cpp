@@ -3,6 +3,8 @@
 #include "Platform/Interface/Nodes/Node.h"
 #include "Platform/Interface/Nodes/Painting.h"
 
+#include <QImage>
+
 #include <cmath>
 
 namespace platform::ui {
@@ -27,6 +29,8 @@ protected:
     {
         if (!previous || valuesOf(*previous) != values() || !values().color)
             repaint();
+        if (previous && valuesOf(*previous) != values())
+            card_ = {};
     }
 
     Measured measureFor(const Proposal& proposal) override
@@ -40,18 +44,54 @@ protected:
         if (rect.isEmpty() || color().opacity <= 0 || !rect.inset(-2).intersects(painting.exposed))
             return;
         rect = snapped(rect, painting.scale);
-        painting.painter.setRenderHint(QPainter::Antialiasing);
+        if (isCard(rect, painting))
+            drawCard(painting, rect);
+        else
+            drawShape(painting.painter, rect);
+    }
+
+private:
+    /// The toolkit hands every path of more than a few dozen scan lines to its thread pool and waits for it, which
+    /// costs far more than the drawing. So tall shapes of moderate area are drawn once and kept as an image.
+    bool isCard(Rect rect, const Painting& painting) const
+    {
+        constexpr double leastHeight = 48;
+        constexpr double mostPixels = 500'000;
+        return rect.height >= leastHeight && rect.width * rect.height * painting.scale * painting.scale <= mostPixels &&
+               (!values().stroke || values().isInside) && values().shape != Shape::rectangle() &&
+               !painting.painter.worldTransform().isRotating();
+    }
+
+    void drawCard(Painting& painting, Rect rect)
+    {
+        const QSize pixels = (QSizeF(rect.width, rect.height) * painting.scale).toSize();
+        if (card_.size() != pixels || card_.devicePixelRatio() != painting.scale || cardColor_ != color()) {
+            cardColor_ = color();
+            card_ = QImage(pixels, QImage::Format_ARGB32_Premultiplied);
+            card_.setDevicePixelRatio(painting.scale);
+            card_.fill(Qt::transparent);
+            QPainter painter(&card_);
+            drawShape(painter, {0, 0, rect.width, rect.height});
+        }
+        painting.painter.drawImage(toQt(rect.origin()), card_);
+    }
+
+    void drawShape(QPainter& painter, Rect rect) const
+    {
+        painter.setRenderHint(QPainter::Antialiasing);
         if (!values().stroke) {
-            painting.painter.fillPath(toQt(values().shape.path(rect)), toQt(color()));
+            painter.fillPath(toQt(values().shape.path(rect)), toQt(color()));
             return;
         }
         if (values().isInside)
             rect = rect.inset(values().stroke->width / 2);
-        painting.painter.strokePath(toQt(values().shape.path(rect)), penFor(color(), *values().stroke));
+        painter.strokePath(toQt(values().shape.path(rect)), penFor(color(), *values().stroke));
     }
 
-private:
     RGBA color() const { return values().color.value_or(environment().foreground).in(environment().colorScheme); }
+
+    QImage card_;
+    RGBA cardColor_;
 };
 
 } // namespace

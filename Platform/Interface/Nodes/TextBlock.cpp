@@ -58,7 +58,8 @@ TextStyle TextStyle::of(const Environment& environment)
 void TextBlock::set(QString text, std::vector<TextSpan> spans, TextStyle style)
 {
     text_ = std::move(text);
-    text_.replace(QLatin1Char('\n'), QChar::LineSeparator);
+    // A file's name may contain line breaks; on a single line they are spaces.
+    text_.replace(QLatin1Char('\n'), style.lineLimit == 1 ? QChar::Space : QChar::LineSeparator);
     spans_ = std::move(spans);
     style_ = std::move(style);
     const QFontMetricsF metrics(toQt(style_.font));

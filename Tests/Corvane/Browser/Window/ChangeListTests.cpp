@@ -35,7 +35,8 @@ public:
         return {{ChangeGroup(backup, backup.trust, std::move(changes), {}, HiddenSection({.added = 1}))}, false, 7};
     }
 
-    ChangeLevel hiddenLevel(const ChangeGroup::Header&, const ChangeQuery&, const std::optional<std::string>&, std::int64_t) override
+    ChangeLevel hiddenLevel(
+        const ChangeGroup::Header&, const ChangeQuery&, const std::optional<std::string>&, std::int64_t) override
     {
         throw std::runtime_error("disk I/O error");
     }
@@ -46,7 +47,8 @@ private:
 };
 
 struct ListWindow : SampleWindow {
-    explicit ListWindow(std::shared_ptr<FixtureBrowser> browsing = std::make_shared<FixtureBrowser>()) : SampleWindow(std::move(browsing))
+    explicit ListWindow(std::shared_ptr<FixtureBrowser> browsing = std::make_shared<FixtureBrowser>())
+        : SampleWindow(std::move(browsing))
     {
         show(allChanges);
         shown.click(listCorner); // on the first header, for the focus
@@ -90,7 +92,8 @@ TEST(ChangeList, IsWorkedWithTheKeyboardAlone)
 
 TEST(ChangeList, ShowsEveryNameAsPlainTextAndOpensItsHistory)
 {
-    const std::vector<std::string> names{"plan|more", "plan|note", "<img src=x> &amp; &b", "%@ %lld %n", "two\nlines", std::string(255, 'W'), "تقرير 2026.pdf", "caf\xE9\xFF.txt"};
+    const std::vector<std::string> names{"plan|more", "plan|note", "<img src=x> &amp; &b", "%@ %lld %n", "two\nlines",
+        std::string(255, 'W'), "تقرير 2026.pdf", "caf\xE9\xFF.txt"};
     ListWindow window(std::make_shared<NamedFilesBrowser>(names));
     for (const std::string& name : names) {
         SCOPED_TRACE(name);
@@ -142,7 +145,8 @@ TEST(ChangeList, ARefreshKeepsThePlaceAndTheSelection)
     const std::string selected = window.selection();
     window.shown.scroll({500, 300}, 4000);
     const std::vector<ChangeRow> before = window.shown.all<ChangeRow>();
-    const MenuItems openMenu = window.shown.menu(platform::concat(before[3].change.name(), ", ", before[3].text.pathDisplay(before[3].change.path.substr(0, before[3].change.path.rfind('/'))), ", Changed"));
+    const MenuItems openMenu = window.shown.menu(platform::concat(before[3].change.name(), ", ",
+        before[3].text.pathDisplay(before[3].change.path.substr(0, before[3].change.path.rfind('/'))), ", Changed"));
 
     source->prepend("new/file");
     window.model->refreshQuietly();

@@ -17,7 +17,8 @@ struct Look {
 
 void drawPages(FixtureBrowser::Scenario scenario, const Look& look, const std::string& folder)
 {
-    const auto source = std::make_shared<FixtureBrowser>(scenario, std::nullopt, platform::Calendar::current(), FixtureNames::marketing(look.language));
+    const auto source = std::make_shared<FixtureBrowser>(
+        scenario, std::nullopt, platform::Calendar::current(), FixtureNames::marketing(look.language));
     SampleWindow window(source, look.size, {.locale = look.language, .colorScheme = look.scheme});
     BrowserModel& model = *window.model;
     const auto save = [&](const char* page) {
@@ -61,7 +62,10 @@ void drawPages(FixtureBrowser::Scenario scenario, const Look& look, const std::s
     model.showsOverrides = false;
 
     model.setQuery("pdf");
-    window.waitFor([&] { return model.selectedSearchResult() && *model.selectionHistory && (*model.selectionHistory)->path == *model.searchSelection; });
+    window.waitFor([&] {
+        return model.selectedSearchResult() && *model.selectionHistory &&
+               (*model.selectionHistory)->path == *model.searchSelection;
+    });
     save("search");
     model.openHistory(source->data().path("Documents/Taxes 2026/receipts.pdf"));
     window.waitFor([&] { return model.fileHistory->has_value(); });

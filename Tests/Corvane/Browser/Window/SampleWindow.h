@@ -35,8 +35,11 @@ struct SampleWindow {
     std::shared_ptr<BrowserModel> model = sampleModel(source);
     platform::ui::Shown shown;
 
-    explicit SampleWindow(std::shared_ptr<FixtureBrowser> browsing = std::make_shared<FixtureBrowser>(), platform::ui::Size size = {1120, 720}, platform::ui::Environment environment = {})
-        : source(std::move(browsing)), shown(BrowserWindow{model, status()} | background(platform::ui::Color::windowBackground), {size.width, size.height}, std::move(environment))
+    explicit SampleWindow(std::shared_ptr<FixtureBrowser> browsing = std::make_shared<FixtureBrowser>(),
+        platform::ui::Size size = {1120, 720}, platform::ui::Environment environment = {})
+        : source(std::move(browsing)),
+          shown(BrowserWindow{model, status()} | background(platform::ui::Color::windowBackground),
+              {size.width, size.height}, std::move(environment))
     {
         model->refreshStatus(false, true);
         waitFor([&] { return model->readiness->state() != BrowseReadiness::State::checking; });
@@ -51,8 +54,10 @@ struct SampleWindow {
         dates.clear();
         for (auto backup = backups.rbegin(); backup != backups.rend(); ++backup)
             dates.push_back(backup->date());
-        const auto report = BackupHealth::evaluate(reading.destinations, reading.status, BackupHealth::attachedDestinations(reading.infos, reading.status), source->now(), {}, std::nullopt);
-        return WatchdogStatus::make(reading, report, {source->now(), platform::Calendar::current(), UILanguage::currentLocale()});
+        const auto report = BackupHealth::evaluate(reading.destinations, reading.status,
+            BackupHealth::attachedDestinations(reading.infos, reading.status), source->now(), {}, std::nullopt);
+        return WatchdogStatus::make(
+            reading, report, {source->now(), platform::Calendar::current(), UILanguage::currentLocale()});
     }
 
     void waitFor(const std::function<bool()>& condition) { EXPECT_TRUE(shown.wait(condition)) << shown.spoken(); }
@@ -63,7 +68,8 @@ struct SampleWindow {
         waitFor([&] {
             const auto& selected = *model->resolvedSelection;
             const auto& history = *model->selectionHistory;
-            return !model->isLoading && (!selected || !model->mode->isList() || (history && history->path == selected->change.path));
+            return !model->isLoading &&
+                   (!selected || !model->mode->isList() || (history && history->path == selected->change.path));
         });
     }
 

@@ -23,7 +23,9 @@ std::vector<std::string> titles(const MenuItems& items)
 {
     std::vector<std::string> all;
     for (const MenuItem& item : items)
-        all.push_back(item.kind == MenuItem::Kind::separator ? "-" : item.isEnabled ? item.title : "(" + item.title + ")");
+        all.push_back(item.kind == MenuItem::Kind::separator ? "-"
+                      : item.isEnabled                       ? item.title
+                                                             : "(" + item.title + ")");
     return all;
 }
 
@@ -37,9 +39,11 @@ std::vector<std::string> lines(const std::vector<Fact>& facts)
 
 TEST(BrowserWindow, SaysWhyThereIsNothingToShow)
 {
-    EXPECT_TRUE(SampleWindow(std::make_shared<FixtureBrowser>(FixtureBrowser::Scenario::empty)).shown.has<BuildingIndexView>());
+    EXPECT_TRUE(
+        SampleWindow(std::make_shared<FixtureBrowser>(FixtureBrowser::Scenario::empty)).shown.has<BuildingIndexView>());
 
-    const auto model = std::make_shared<BrowserModel>(std::make_shared<UnavailableBrowser>("--store-path needs a file path"));
+    const auto model =
+        std::make_shared<BrowserModel>(std::make_shared<UnavailableBrowser>("--store-path needs a file path"));
     Shown refused(BrowserWindow{model, WatchdogStatus::checking()}, {788, 520});
     EXPECT_TRUE(refused.hasText("Loading changes…"));
     model->refreshStatus(false, true);
@@ -109,7 +113,8 @@ TEST(Inspector, StaysClosedUntilAnotherChangeIsSelected)
     EXPECT_FALSE(window.shown.has<ChangeInspector>());
 
     window.select("Documents/Contracts/lease.pdf");
-    EXPECT_THAT(lines(window.shown.only<FactGrid>().facts), ElementsAre("Change", "Last changed", "Gone from", "Kind", "Last copy in", testing::StartsWith("On this Mac")));
+    EXPECT_THAT(lines(window.shown.only<FactGrid>().facts),
+        ElementsAre("Change", "Last changed", "Gone from", "Kind", "Last copy in", testing::StartsWith("On this Mac")));
     EXPECT_TRUE(window.shown.only<RestoreFooter>().offer.primary);
     window.model->setSelection(std::nullopt);
     EXPECT_FALSE(window.shown.has<ChangeInspector>());
@@ -118,7 +123,10 @@ TEST(Inspector, StaysClosedUntilAnotherChangeIsSelected)
 TEST(Inspector, WarnsOfAThinnedLastCopyUnlessAnOlderBackupHoldsIt)
 {
     const BrowserText text = sampleModel(std::make_shared<FixtureBrowser>())->text();
-    const BrowseChange change{.path = home + "a.txt", .kind = BrowseChange::Kind::deleted, .backupID = 20, .olderBackup = BrowseBackup::forKey(10, BackupTrust::exact, true)};
+    const BrowseChange change{.path = home + "a.txt",
+        .kind = BrowseChange::Kind::deleted,
+        .backupID = 20,
+        .olderBackup = BrowseBackup::forKey(10, BackupTrust::exact, true)};
     FileHistory history;
     history.versions.emplace_back(*change.olderBackup).end = FileVersion::Deleted{BrowseBackup::forKey(20)};
     const auto factsWhenHeld = [&](std::optional<bool> isHeld) {
@@ -133,9 +141,12 @@ TEST(Inspector, WarnsOfAThinnedLastCopyUnlessAnOlderBackupHoldsIt)
 TEST(VisibilityMenu, OffersTheItemThenItsFolder)
 {
     SampleWindow window;
-    const auto menu = [&](std::optional<ChangeRows::Target> target) { return titles(treatmentMenu(window.model, target)); };
+    const auto menu = [&](std::optional<ChangeRows::Target> target) {
+        return titles(treatmentMenu(window.model, target));
+    };
     EXPECT_THAT(menu(std::nullopt), ElementsAre("Overrides…"));
-    EXPECT_THAT(menu({{.path = home + ".zshrc", .isHidden = true}}), ElementsAre("Show “.zshrc” With Visible Files", "Show “.zshrc” Under Hidden", "-", "Overrides…"));
+    EXPECT_THAT(menu({{.path = home + ".zshrc", .isHidden = true}}),
+        ElementsAre("Show “.zshrc” With Visible Files", "Show “.zshrc” Under Hidden", "-", "Overrides…"));
     window.model->setTreatment(ChangeVisibility::shown, home + "A.app", false);
     EXPECT_THAT(menu({{.path = home + "A.app/Contents", .isFolder = true, .package = home + "A.app"}}),
         ElementsAre("Show “A.app” Under Hidden", "Use Finder’s Visibility for “A.app”", "-", "Overrides…"));
@@ -170,7 +181,8 @@ TEST(Locations, AreAddedByTheDialogAndRemovedByTheDeleteKey)
     window.shown.choose("Add Folder", "Other Folder…");
     window.waitFor([&] { return window.shown.hasText("Remove from Sidebar"); });
     setDialogStandIn({});
-    EXPECT_THAT(titles(window.shown.menu("Gone, not on this Mac")), ElementsAre("Remove from Sidebar", "-", "Add Folder…"));
+    EXPECT_THAT(
+        titles(window.shown.menu("Gone, not on this Mac")), ElementsAre("Remove from Sidebar", "-", "Add Folder…"));
 
     window.shown.click(window.shown.frameOf("Gone, not on this Mac").center());
     window.shown.type({Key::deleteForward});

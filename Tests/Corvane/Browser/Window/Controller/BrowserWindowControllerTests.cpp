@@ -24,7 +24,8 @@ public:
     std::optional<SnapshotDate> snapshotDate(const BrowseBackup&) override { return std::nullopt; }
     std::optional<std::string> cachedCopy(const std::string&, std::int64_t) override { return std::nullopt; }
     void releaseCopies(const std::set<std::string>&) override {}
-    std::string read(const VersionReader::Request&, const VersionReader::CancellationTest&, const VersionReader::StageCallback&) override
+    std::string read(const VersionReader::Request&, const VersionReader::CancellationTest&,
+        const VersionReader::StageCallback&) override
     {
         throw std::runtime_error("no copies");
     }
@@ -58,7 +59,10 @@ protected:
         controller.makeModel = [] { return sampleModel(std::make_shared<FixtureBrowser>()); };
     }
 
-    [[nodiscard]] static bool waitFor(const std::function<bool()>& condition) { return QTest::qWaitFor(condition, 60'000); }
+    [[nodiscard]] static bool waitFor(const std::function<bool()>& condition)
+    {
+        return QTest::qWaitFor(condition, 60'000);
+    }
 
     std::shared_ptr<SlowRestores> startRestore()
     {
