@@ -3,7 +3,6 @@
 #include "Corvane/Browser/Model/BrowserModel.h"
 #include "CorvaneAppModel/FindInBackupsModel.h"
 #include "Examples/PracticeMachine/PracticeMachine.h"
-#include "Platform/Disks/RemoveTree.h"
 #include "Platform/Interface/Desktop/Dialogs.h"
 #include "Platform/Interface/Shown.h"
 #include "Sources/Backups/Disks/LiveFileSystem.h"
@@ -116,7 +115,7 @@ TEST_F(PracticeRestore, BadLuckAfterPickingIsToldAndLeavesNothingBehind)
     restoreTo(target, [&] { machine.detach("Backups"); });
     EXPECT_TRUE(says("The backup disk isn’t connected."));
     machine.attach("Backups");
-    restoreTo(target, [&] { platform::disks::removeTree(backups[0].folder); });
+    restoreTo(target, [&] { EXPECT_EQ(PracticeMachine::tmutil({"delete", backups[0].name}).exitCode, 0); });
     EXPECT_TRUE(says("The backup disk no longer holds the backup from"));
     EXPECT_TRUE(platform::files::contents(machine.path("Documents")).empty());
 }
