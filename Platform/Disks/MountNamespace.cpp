@@ -25,14 +25,14 @@ bool write(const char* file, const std::string& text)
     return isWritten;
 }
 
-/// CAP_SYS_ADMIN survives execve, as mount_apfs and umount need it to, only as an ambient capability.
-bool passOnRightToMount()
+/// A new user namespace grants every capability. All but CAP_SYS_ADMIN are dropped: with CAP_DAC_OVERRIDE the process
+/// would read and write the user's files against their permissions. CAP_SYS_ADMIN survives execve, as mount_apfs and
+/// umount need it to, only as an ambient capability.
+bool keepOnlyRightToMount()
 {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3];
-    if (::syscall(SYS_capget, &header, rights) != 0)
-        return false;
-    rights[0].inheritable |= 1u << CAP_SYS_ADMIN;
+    constexpr unsigned mounting = 1u << CAP_SYS_ADMIN;
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {{mounting, mounting, mounting}};
     return ::syscall(SYS_capset, &header, rights) == 0 &&
            ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_SYS_ADMIN, 0, 0) == 0;
 }
@@ -43,7 +43,7 @@ bool enter()
     const gid_t group = ::getegid();
     return ::unshare(CLONE_NEWUSER | CLONE_NEWNS) == 0 && write("/proc/self/setgroups", "deny") &&
            write("/proc/self/uid_map", concat(user, " ", user, " 1")) &&
-           write("/proc/self/gid_map", concat(group, " ", group, " 1")) && passOnRightToMount();
+           write("/proc/self/gid_map", concat(group, " ", group, " 1")) && keepOnlyRightToMount();
 }
 
 /// Entering can't be undone if it fails half-way, so a child tries first. Some systems allow entering but not mounting.

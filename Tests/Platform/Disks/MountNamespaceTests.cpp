@@ -31,6 +31,10 @@ TEST(MountNamespace, DoesNotLeakIntoOtherPrograms)
         // A helper such as a thumbnailer runs inside, to see the mounts, but can't change them.
         EXPECT_THAT(runProcess("/bin/cat", {"/proc/self/status"}, 60).value().output, HasSubstr(noCapabilities));
 
+        // The permissions of the user's own files still hold.
+        files::writeAtomically(folder / "unreadable", "secret", 0);
+        EXPECT_THROW(files::read(folder / "unreadable"), std::runtime_error);
+
         // Processes outside can be listed and ended.
         ASSERT_EQ(launchProgram("sh", {"-c", "sleep 60 & echo $! >\"$0\"", folder / "id"}, 60), 0);
         const pid_t id = std::stoi(files::read(folder / "id"));
