@@ -2,6 +2,7 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Bundle.h"
+#include "Platform/Language/Defaults.h"
 #include "Sources/Base/FileLock.h"
 #include "Sources/Base/StoreLocation.h"
 #include "Tests/Support/TestFolder.h"
@@ -129,7 +130,8 @@ TEST_F(Program, AScratchStoreLeavesNothingOfTheUsersBehind)
 
     EXPECT_FALSE(snapshot());
     EXPECT_FALSE(files::exists(StoreLocation::defaultStore()));
-    EXPECT_FALSE(files::exists(machine.path(".config")));
+    EXPECT_FALSE(opensAtLogin());
+    EXPECT_FALSE(Defaults::standard().value("didOpenWindowOnFirstStart"));
 }
 
 TEST_F(Program, AHangingToolDoesNotHoldUpTheQuit)
