@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Corvane/Main/AppDelegate.h"
+#include "Corvane/Shell/AppDelegate.h"
 #include "Platform/Interface/Desktop/StatusItem.h"
 #include "Platform/Interface/Menus.h"
 #include "Platform/Interface/Observed.h"

@@ -1,126 +1,97 @@
-#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
-#include "Platform/Events/EventService.h"
-#include "Platform/Foundation/Text.h"
+// What ./run starts: makes a practice machine with a month behind it and shows Quillmere on it.
+//   practice                    the application and its widget, on the desktop
+//   practice --pictures FOLDER  without a display: a few lines of text, and a picture of each page
 
+#include "Examples/Demonstration/Children.h"
+#include "Examples/Demonstration/Month.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupPreferences.h"
+#include "Platform/Services/Installation.h"
+
+#include <cstdlib>
 #include <iostream>
 
-using namespace corvane;
-using platform::concat;
-using platform::Time;
-
-// Shows what there is so far: a machine of its own whose files change, whose changes are recorded and whose backups are
-// made, and what Quillmere finds out about each backup, told in plain words. Nothing of the user's is touched.
+using namespace platform;
+using demonstration::Children;
 
 namespace {
 
-using platform::durations::day;
-using platform::durations::hour;
+std::string variable(const char* name) { return std::getenv(name) ? std::getenv(name) : ""; }
 
-/// "Documents/letter.txt" of a path in the home folder.
-std::string plainName(const std::string& path, const PracticeMachine& machine)
+/// The practice machine has a home folder and a runtime folder of its own, but the desktop's sockets and keys stay in
+/// the user's.
+void keepDesktopInReach()
 {
-    return path.starts_with(machine.home()) ? path.substr(machine.home().size() + 1) : path;
+    const std::string runtime = variable("XDG_RUNTIME_DIR");
+    if (const std::string display = variable("WAYLAND_DISPLAY"); !display.empty() && !display.starts_with('/'))
+        ::setenv("WAYLAND_DISPLAY", paths::append(runtime, display).c_str(), 1);
+    if (const std::string bus = paths::append(runtime, "bus"); !runtime.empty() && files::exists(bus))
+        ::setenv("DBUS_SESSION_BUS_ADDRESS", concat("unix:path=", bus).c_str(), 0);
+    if (const std::string keys = paths::append(variable("HOME"), ".Xauthority"); files::exists(keys))
+        ::setenv("XAUTHORITY", keys.c_str(), 0);
 }
 
-std::string happening(const ChangeEntry& entry, const PracticeMachine& machine)
+std::string quoted(const std::string& word) { return concat("'", join(split(word, '\''), "'\\''"), "'"); }
+
+/// A script that backs up the practice machine from any terminal.
+std::string writeBackupScript(const PracticeMachine& machine)
 {
-    if (entry.movedFrom)
-        return concat("moved from ", plainName(*entry.movedFrom, machine));
-    switch (entry.change) {
-    case ChangeEntry::Change::added: return "new";
-    case ChangeEntry::Change::removed: return "gone";
-    case ChangeEntry::Change::modified: return "changed";
-    case ChangeEntry::Change::metadata: return "changed, but not its contents";
-    }
-    return "";
+    std::string script = "#!/bin/sh\nexec env";
+    for (const char* name : {"HOME", "CORVANE_SYSTEM_ROOT", "CORVANE_DATA_VOLUME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+        script += concat(" ", name, "=", quoted(variable(name)));
+    const std::string file = paths::append(machine.folder(), "back-up-now");
+    files::writeQuickly(file, concat(script, " ", quoted(installation::program("tmutil")), " startbackup --block\n"), 0755);
+    return file;
 }
 
-void tellChanges(const IndexedMachine& machine, const PracticeBackup& backup)
+bool showOnDesktop(const PracticeMachine& machine, Children& children)
 {
-    std::cout << "\nBackup of " << backup.name << ": " << backup.progress.copiedFiles
-              << (backup.progress.copiedFiles == 1 ? " file copied, " : " files copied, ")
-              << backup.progress.linkedFiles << " shared with the backup before.\n";
-    const std::optional<ChangeSetRecord> set = machine.changeSet(backup);
-    if (!set || set->status != ChangeSetRecord::Status::complete) {
-        std::cout << "  What changed is not known: " << (set && set->note ? *set->note : "not indexed") << '\n';
-        return;
-    }
-    for (const ChangeEntry& entry : machine.changes(backup))
-        std::cout << "  " << plainName(entry.path, machine) << (entry.isDirectory ? "/" : "") << ": "
-                  << happening(entry, machine) << (entry.certain ? "" : " (probably)") << '\n';
+    std::cout << "\nQuillmere is open, with its icon in the tray and its widget on the desktop.\n"
+              << "  The practice home folder is  " << machine.home() << "\n"
+              << "  Change a file there, and it shows under \"Not backed up yet\".\n"
+              << "  To make a backup, run        " << writeBackupScript(machine) << "\n"
+              << "  A new backup shows in the window within five minutes.\n"
+              << "Quit, or Ctrl+C here, ends it all and removes the practice machine." << std::endl;
+    const pid_t application = children.start("Quillmere", {"quillmere://open/glance"});
+    children.start("widgethost");
+    return children.wait(application);
 }
 
-std::string countOfChanges(const std::optional<ChangeSetRecord>& set)
+bool drawPictures(const std::string& folder, Children& children)
 {
-    if (!set)
-        return "the oldest";
-    if (set->status != ChangeSetRecord::Status::complete)
-        return "not known";
-    return concat(set->entryCount, set->entryCount == 1 ? " change" : " changes");
+    ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    if (!children.wait(children.start("pictures", {folder})))
+        return false;
+    if (!children.isInterrupted())
+        std::cout << "\nPictures of the popover, the widget and each page are in " << folder << std::endl;
+    return true;
 }
 
-/// A program saves: a new file takes the document's name.
-void save(const PracticeMachine& machine, const std::string& document, const std::string& contents)
+bool show(const std::optional<std::string>& pictureFolder)
 {
-    machine.write(document + ".sb-1", contents);
-    machine.move(document + ".sb-1", document);
-}
-
-void show()
-{
-    IndexedMachine machine;
-    std::cout << "A practice machine in " << machine.home() << "\n(your own files are not touched)\n";
-    machine.addDisk("Backup disk");
-    const Time now = Time::now();
-    const Time start = now - 20 * day;
-
-    machine.write("Documents/letter.txt", "Dear Ada,");
-    machine.write("Documents/report.txt", "First draft");
-    machine.write("Documents/budget.csv", "rent;900");
-    machine.write("Pictures/holiday.jpg", std::string(300'000, 'x'));
-    machine.write("Projects/boat/plan.txt", "planks");
-    const PracticeBackup first = machine.backUp({.at = start});
-
-    machine.write("Documents/letter.txt", "Dear Ada, all is well.");
-    machine.move("Pictures/holiday.jpg", "Pictures/beach.jpg");
-    machine.stopRecorder(); // what happens now comes from the history
-    save(machine, "Documents/report.txt", "Second draft");
-    machine.remove("Documents/budget.csv");
-    machine.startRecorder();
-    machine.write("Documents/Taxes/2024.txt", "later");
-    machine.move("Projects/boat", "Projects/ship");
-    const PracticeBackup second = machine.backUp({.at = start + hour});
-    machine.index();
-    std::cout << "\nWhat each backup holds that the one before it did not:\n";
-    tellChanges(machine, second);
-
-    std::cout << "\nNow events are lost for good, on purpose. That is said, not hidden:\n";
-    platform::events::service::dropForGood();
-    machine.write("Documents/lost.txt", "nobody saw this");
-    const PracticeBackup third = machine.backUp({.at = start + 2 * hour});
-    machine.checkpoint();
-    machine.index();
-    tellChanges(machine, third);
-
-    std::cout << "\nFour days of hourly backups follow. These are left, with what changed since the one before:\n";
-    machine.backUpHourly(96, now, [&](int index) {
-        machine.write(concat("Documents/Diary/entry ", index, ".txt"), "Dear diary");
-        machine.index();
-    });
-    machine.index();
-    for (const PracticeBackup& backup : machine.backups("Backup disk"))
-        std::cout << "  " << backup.name << ": " << countOfChanges(machine.changeSet(backup)) << '\n';
-    std::cout << "\nThe deleted budget is still in the backup of " << first.name << ": \""
-              << first.read("Documents/budget.csv") << "\"\n";
+    keepDesktopInReach();
+    Children children;
+    std::cout << "Making a practice machine with a month of backups (your own files are not touched)" << std::endl;
+    IndexedMachine machine({.timeZone = "", .keepsStoreOutsideHome = true});
+    demonstration::liveAMonth(machine);
+    timemachine::BackupPreferences::change([](auto& preferences) { preferences.isAutomatic = true; });
+    const bool succeeded = children.isInterrupted() ||
+                           (pictureFolder ? drawPictures(*pictureFolder, children) : showOnDesktop(machine, children));
+    children.endAll(); // before their machine is removed
+    return succeeded;
 }
 
 } // namespace
 
-int main()
+int main(int count, char** arguments)
 {
+    if (count != 1 && (count != 3 || arguments[1] != std::string("--pictures"))) {
+        std::cerr << "usage: practice [--pictures FOLDER]\n";
+        return 64;
+    }
     try {
-        show();
-        return EXIT_SUCCESS;
+        return show(count == 3 ? std::optional<std::string>(arguments[2]) : std::nullopt) ? EXIT_SUCCESS : EXIT_FAILURE;
     } catch (const std::exception& error) {
         std::cerr << error.what() << '\n';
         return EXIT_FAILURE;

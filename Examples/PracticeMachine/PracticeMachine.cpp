@@ -65,10 +65,11 @@ PracticeMachine::PracticeMachine(const Options& options)
     setEnvironment("CORVANE_PROGRAMS", programFolder());
     setEnvironment("HOME", home_);
     for (const char* name : {"XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_CONFIG_HOME"})
-        setEnvironment(name, "");
+        setEnvironment(name, options.keepsStoreOutsideHome ? paths::append(folder_, lowercased(name)) : "");
     setEnvironment("XDG_RUNTIME_DIR", paths::append(folder_, "runtime"));
     files::createFolders(paths::append(folder_, "runtime"), 0700);
-    setEnvironment("TZ", options.timeZone);
+    if (!options.timeZone.empty())
+        setEnvironment("TZ", options.timeZone);
     ::tzset();
 }
 

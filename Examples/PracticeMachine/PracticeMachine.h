@@ -47,7 +47,9 @@ public:
     struct Options {
         /// Changes are recorded by the machine's event service. Without it event IDs are mere numbers: see `eventID`.
         bool recordsEvents = false;
-        std::string timeZone = "Europe/Berlin";
+        std::string timeZone = "Europe/Berlin"; // empty: the user's own
+        /// The XDG folders lie beside the home folder, so the application's own writes are neither recorded nor backed up.
+        bool keepsStoreOutsideHome = false;
     };
 
     PracticeMachine() : PracticeMachine(Options()) {}
@@ -55,6 +57,9 @@ public:
     ~PracticeMachine();
     PracticeMachine(const PracticeMachine&) = delete;
     PracticeMachine& operator=(const PracticeMachine&) = delete;
+
+    /// Holds all of the machine.
+    const std::string& folder() const { return folder_; }
 
     /// Files of the user.
     const std::string& home() const { return home_; }

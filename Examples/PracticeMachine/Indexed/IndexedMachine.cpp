@@ -44,6 +44,12 @@ std::optional<LocalSnapshotContents::Stats> readSnapshot(const std::vector<std::
     return stats;
 }
 
+PracticeMachine::Options recordingEvents(PracticeMachine::Options options)
+{
+    options.recordsEvents = true;
+    return options;
+}
+
 } // namespace
 
 std::vector<BackupPoint> attachedBackups(const std::optional<std::string>& storeUUID)
@@ -59,8 +65,8 @@ std::vector<BackupPoint> attachedBackups(const std::optional<std::string>& store
     return backups;
 }
 
-IndexedMachine::IndexedMachine()
-    : PracticeMachine({.recordsEvents = true}),
+IndexedMachine::IndexedMachine(const Options& options)
+    : PracticeMachine(recordingEvents(options)),
       storePath_(StoreLocation::defaultStore()),
       journal_(std::make_shared<JournalStore>(storePath_)),
       index_(std::make_shared<ChangeIndexStore>(storePath_)),

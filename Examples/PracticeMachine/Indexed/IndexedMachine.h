@@ -25,7 +25,9 @@ std::vector<corvane::BackupPoint> attachedBackups(const std::optional<std::strin
 ///     machine.changes(second); // "Documents/a.txt" is new
 class IndexedMachine : public PracticeMachine {
 public:
-    IndexedMachine();
+    IndexedMachine() : IndexedMachine(Options()) {}
+    /// Events are recorded whatever the options say.
+    explicit IndexedMachine(const Options& options);
     ~IndexedMachine();
 
     /// As when the application is quit and opened again.

@@ -1,4 +1,4 @@
-#include "Corvane/Main/AppDelegate.h"
+#include "Corvane/Shell/AppDelegate.h"
 
 #include "Corvane/Browser/Window/BrowserWindowController.h"
 #include "Corvane/Shell/AppPreferences.h"
