@@ -112,7 +112,9 @@ std::string resourcesFolder()
 {
     if (const char* folder = std::getenv("CORVANE_RESOURCES"); folder && *folder)
         return folder;
-    return paths::append(paths::parent(paths::parent(programPath())), "share/quillmere");
+    // Programs lie in "bin" of a build folder, or in "libexec/quillmere" of an installation.
+    const std::string above = paths::parent(paths::parent(programPath()));
+    return paths::append(paths::lastComponent(above) == "libexec" ? paths::parent(above) : above, "share/quillmere");
 }
 
 } // namespace platform
