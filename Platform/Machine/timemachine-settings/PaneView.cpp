@@ -120,7 +120,7 @@ Element progressRow(PaneModel* model, const PaneState& state)
 Element leftOutRow(const PaneState& state)
 {
     // tr: Time Machine settings, above a list of files with the reason for each.
-    const std::string title = localized(counted("The last backup left out %lld item:", "The last backup left out %lld items:", state.leftOutCount));
+    const std::string title = localized({counted("The last backup left out %lld item:", "The last backup left out %lld items:"), state.leftOutCount});
     return lines({warning(title), ScrollView({.takesFocus = true}, lines({note(join(state.leftOut, "\n"))})) |
                                       frame({.height = state.leftOut.size() < 3 ? 42.0 : 110.0})});
 }
