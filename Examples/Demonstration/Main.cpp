@@ -38,10 +38,12 @@ std::string quoted(const std::string& word) { return concat("'", join(split(word
 std::string writeBackupScript(const PracticeMachine& machine)
 {
     std::string script = "#!/bin/sh\nexec env";
-    for (const char* name : {"HOME", "CORVANE_SYSTEM_ROOT", "CORVANE_DATA_VOLUME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+    for (const char* name :
+        {"HOME", "CORVANE_SYSTEM_ROOT", "CORVANE_DATA_VOLUME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
         script += concat(" ", name, "=", quoted(variable(name)));
     const std::string file = paths::append(machine.folder(), "back-up-now");
-    files::writeQuickly(file, concat(script, " ", quoted(installation::program("tmutil")), " startbackup --block\n"), 0755);
+    files::writeQuickly(
+        file, concat(script, " ", quoted(installation::program("tmutil")), " startbackup --block\n"), 0755);
     return file;
 }
 
@@ -61,6 +63,7 @@ bool showOnDesktop(const PracticeMachine& machine, Children& children)
 bool drawPictures(const std::string& folder, Children& children)
 {
     ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    ::setenv("QT_LOGGING_RULES", "default.warning=false", 0); // of what a window without a display can't do
     if (!children.wait(children.start("pictures", {folder})))
         return false;
     if (!children.isInterrupted())

@@ -7,6 +7,7 @@
 #include "Sources/Scanner/LiveBackupScanner.h"
 #include "Sources/Scanner/ScannerLoop.h"
 
+#include <algorithm>
 #include <array>
 
 namespace demonstration {
@@ -18,9 +19,9 @@ using platform::concat;
 using platform::Time;
 
 constexpr const char* disk = "Blue Disk";
-constexpr int daysLived = 36;
+constexpr int daysLived = 44;
 constexpr int indexedDays = 3; // the indexer's horizon
-constexpr int unscannedBackups = 2;
+constexpr int scannedDays = 30;
 
 constexpr std::array observations{"The first frost; the dahlias are lifted.", "Planted garlic along the south wall.",
     "A robin follows the spade all morning.", "Pruned the two old apple trees.", "The water butt has frozen over.",
@@ -28,15 +29,19 @@ constexpr std::array observations{"The first frost; the dahlias are lifted.", "P
 
 std::string letter(int draft)
 {
-    return concat("Dear Ada,\n\n", draft < 2 ? "Thank you for the book." : "Thank you for the book, which I read in two evenings.",
-        "\nThe garden is asleep, and so is the cat.\n", draft >= 1 ? "I have begun to write down what grows where.\n" : "",
-        draft < 3 ? "Perhaps you could visit in spring?\n" : "Do come on the first of May: the apples will be in bloom.\n",
+    return concat("Dear Ada,\n\n",
+        draft < 2 ? "Thank you for the book." : "Thank you for the book, which I read in two evenings.",
+        "\nThe garden is asleep, and so is the cat.\n",
+        draft >= 1 ? "I have begun to write down what grows where.\n" : "",
+        draft < 3 ? "Perhaps you could visit in spring?\n"
+                  : "Do come on the first of May: the apples will be in bloom.\n",
         draft >= 4 ? "There is a train at ten past nine, and I will meet it.\n" : "", "\nYours ever,\nJune\n");
 }
 
 std::string budget(int revision)
 {
-    return concat("item,amount\nrent,900\nfood,", 310 + 5 * revision, "\nseeds,", 12 + revision, "\ntrain,", 48 + revision % 3 * 16, "\n");
+    return concat("item,amount\nrent,900\nfood,", 310 + 5 * revision, "\nseeds,", 12 + revision, "\ntrain,",
+        48 + revision % 3 * 16, "\n");
 }
 
 /// Somebody's work. Files are dated by a clock that runs through the past weeks.
@@ -202,19 +207,22 @@ struct AlwaysReady : ScanConditions {
 void scanOlderBackups(const IndexedMachine& machine)
 {
     const auto configuration = BackupScannerConfiguration::standard({machine.home()});
-    ScannerServices services = liveScannerServices(StoreLocation::defaultStore(), configuration, nullptr,
-        [](PipelineLogLevel, const LogText&) {}, [] { return std::vector<std::string>(); });
+    ScannerServices services = liveScannerServices(
+        StoreLocation::defaultStore(), configuration, nullptr, [](PipelineLogLevel, const LogText&) {},
+        [] { return std::vector<std::string>(); });
     services.conditions = std::make_shared<AlwaysReady>();
     const platform::Action finish = services.onStop;
     ScannerLoop scanner(configuration, std::move(services));
-    const PracticeBackup oldestToScan = machine.backups(disk).at(unscannedBackups + 1);
+    const std::vector<PracticeBackup> backups = machine.backups(disk);
+    const PracticeBackup oldestToScan =
+        *std::ranges::upper_bound(backups, Time::now() - scannedDays * day, {}, &PracticeBackup::date);
     while (!machine.changeSet(oldestToScan) && !scanner.step().seconds) {
     }
     finish();
     if (!machine.changeSet(oldestToScan)) {
         const BackupScannerStatus status = scanner.context().state.status();
-        throw std::runtime_error(
-            concat("the older backups can't be scanned: ", status.lastError.value_or(std::string(caseName(status.phase())))));
+        throw std::runtime_error(concat(
+            "the older backups can't be scanned: ", status.lastError.value_or(std::string(caseName(status.phase())))));
     }
 }
 

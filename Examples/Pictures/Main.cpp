@@ -102,6 +102,7 @@ private:
 
     Task<> history()
     {
+        model_->setSection(BrowserSection::glance());
         model_->setQuery("letter");
         co_await until("the search", [this] { return model_->searchResultsQuery.get() == "letter"; });
         co_await save("search");
@@ -144,7 +145,8 @@ private:
 
     void savePopover() const
     {
-        ui::Shown(WatchdogPopover{.model = application_.model} | ui::background(ui::Color::windowBackground)).save(file("popover"));
+        ui::Shown(WatchdogPopover{.model = application_.model} | ui::background(ui::Color::windowBackground))
+            .save(file("popover"));
     }
 
     void saveWidgets() const

@@ -48,7 +48,8 @@ public:
         /// Changes are recorded by the machine's event service. Without it event IDs are mere numbers: see `eventID`.
         bool recordsEvents = false;
         std::string timeZone = "Europe/Berlin"; // empty: the user's own
-        /// The XDG folders lie beside the home folder, so the application's own writes are neither recorded nor backed up.
+        /// The XDG folders lie beside the home folder, so the application's own writes are neither recorded nor backed
+        /// up.
         bool keepsStoreOutsideHome = false;
     };
 

@@ -39,7 +39,8 @@ std::string diskState(const Disk& disk)
         return localized("Not connected");
     if (!disk.latestBackup) // tr: Time Machine settings, under a backup disk’s name.
         return localized("No backup yet");
-    const std::string date = dateText({*disk.latestBackup}, "dMMMyjmm", Calendar::current(), Locale(environment().locale));
+    const std::string date =
+        dateText({*disk.latestBackup}, "dMMMyjmm", Calendar::current(), Locale(environment().locale));
     // tr: Time Machine settings, under a backup disk’s name; %@ is a date with its time.
     return localized({"Latest backup: %@", date});
 }
@@ -92,7 +93,8 @@ Element disksSection(PaneModel* model, const PaneState& state)
     // tr: Time Machine settings, while there is no backup disk.
     const std::string hint = state.disks.empty() ? localized("Nothing is backed up until you choose a disk.") : "";
     // tr: Time Machine settings: button.
-    rows.push_back(HStack({lines({note(hint)}), Button(localized("Add Backup Disk…"), [model] { chooseDisk(model); }) | idealSize()}));
+    rows.push_back(HStack(
+        {lines({note(hint)}), Button(localized("Add Backup Disk…"), [model] { chooseDisk(model); }) | idealSize()}));
     // tr: Time Machine settings: title of the list of disks.
     return FormSection(localized("Backup Disks"), std::move(rows));
 }
@@ -112,15 +114,17 @@ Element progressRow(PaneModel* model, const PaneState& state)
         return Button(localized("Back Up Now"), [model] { model->backUpNow(); }) | fillWidth(Horizontal::trailing);
     }
     // tr: Time Machine settings, above the progress bar.
-    return HStack({.spacing = 10}, {lines({Text(localized("Backing up…")), ProgressBar(state.fraction)}),
-        // tr: Time Machine settings: button while a backup runs.
-        Button(localized("Stop Backup"), [model] { model->stopBackup(); }) | idealSize()});
+    return HStack(
+        {.spacing = 10}, {lines({Text(localized("Backing up…")), ProgressBar(state.fraction)}),
+                             // tr: Time Machine settings: button while a backup runs.
+                             Button(localized("Stop Backup"), [model] { model->stopBackup(); }) | idealSize()});
 }
 
 Element leftOutRow(const PaneState& state)
 {
     // tr: Time Machine settings, above a list of files with the reason for each.
-    const std::string title = localized({counted("The last backup left out %lld item:", "The last backup left out %lld items:"), state.leftOutCount});
+    const std::string title = localized(
+        {counted("The last backup left out %lld item:", "The last backup left out %lld items:"), state.leftOutCount});
     return lines({warning(title), ScrollView({.takesFocus = true}, lines({note(join(state.leftOut, "\n"))})) |
                                       frame({.height = state.leftOut.size() < 3 ? 42.0 : 110.0})});
 }

@@ -14,7 +14,8 @@ using namespace platform;
 int main(int count, char** arguments)
 {
     ui::Application application(count, arguments, "Time Machine");
-    if (!application.becomeOnlyInstance(concat(Settings::shared().bundleIdentifier, ".TimeMachine", fnv1a64(machine::root()))))
+    if (!application.becomeOnlyInstance(
+            concat(Settings::shared().bundleIdentifier, ".TimeMachine", fnv1a64(machine::root()))))
         return 0;
     timemachine::PaneModel model;
     // tr: Title of the window with the settings for backups.
