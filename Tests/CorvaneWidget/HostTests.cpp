@@ -95,7 +95,7 @@ TEST_F(WidgetHost, StartsTheProgramAgain)
 TEST_F(WidgetHost, LinksOfAPictureCanBeClicked)
 {
     needToolkit();
-    const WidgetContent content = samples::contents("en").front().content;
+    const WidgetContent content = samples::contents().front().content;
     const WidgetLook look{.family = WidgetFamily::systemMedium, .now = samples::now};
     std::string opened;
     Environment environment;

@@ -29,7 +29,7 @@ constexpr double margin = 16;
 
 WidgetContent sample(const std::string& name)
 {
-    for (const auto& one : samples::contents("en"))
+    for (const auto& one : samples::contents())
         if (one.name == name)
             return one.content;
     throw std::invalid_argument(name);
@@ -101,7 +101,7 @@ bool reachesIntoMargin(const WidgetContent& content, WidgetFamily family)
 TEST(WidgetLayout, EveryLanguageFits)
 {
     for (const char* language : {"en", "de", "es"})
-        for (const auto& one : samples::contents(language))
+        for (const auto& one : samples::translatedContents(language))
             for (const WidgetFamily family : families)
                 EXPECT_FALSE(reachesIntoMargin(one.content, family))
                     << one.name << " in " << language << ", size " << static_cast<int>(family);

@@ -56,7 +56,7 @@ TEST(WidgetPictures, AreDrawn)
     Environment environment;
     environment.scale = 2;
     for (const char* language : {"en", "de", "es"})
-        for (const auto& sample : samples::contents(language))
+        for (const auto& sample : samples::translatedContents(language))
             for (const auto& [name, look] : looks)
                 Shown(desktop(sample.content, look), {}, environment)
                     .save(platform::concat(folder, "/", sample.name, "-", language, "-", name, ".png"));

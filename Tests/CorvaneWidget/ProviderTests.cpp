@@ -34,7 +34,7 @@ struct WidgetProviderTest : testing::Test {
     static WidgetSnapshot snapshot()
     {
         const Time now = Time::now();
-        const auto contents = samples::contents("en");
+        const auto contents = samples::contents();
         WidgetSnapshot snapshot;
         snapshot.writtenAt = now;
         snapshot.clock = WidgetClock::current();

@@ -1,7 +1,6 @@
 #include "Tests/CorvaneWidget/Samples.h"
 
 #include <array>
-#include <stdexcept>
 
 using namespace corvane;
 
@@ -21,7 +20,7 @@ struct Words {
     std::string months;
 };
 
-const Words& words(const std::string& language)
+const Words& englishWords()
 {
     static const Words english{"en_US", "Backed up", "\uFFFC ago", "Backing up now", "Copying 42%",
         "No backup for 3 days", "Connect it to back up", "Quillmere can’t read Time Machine status",
@@ -32,32 +31,7 @@ const Words& words(const std::string& language)
         "Open it to keep watching your backups", "Not checked since yesterday 11:40", "Open Quillmere to check backups",
         "Today", "Last 14 days", "Backups", "Didn’t finish or stalled", "Attempts not known", "Not known",
         {"Wed", "Thu", "Fri", "Sat", "Sun", "Mon", "Tue"}, "Nov"};
-    static const Words german{"de_DE", "Gesichert", "vor \uFFFC", "Backup läuft", "Kopieren 42 %",
-        "Seit 3 Tagen kein Backup", "Zum Sichern verbinden", "Time-Machine-Status nicht lesbar",
-        "Festplattenvollzugriff erforderlich", "Erstes Backup läuft", "Vorbereiten",
-        "1.214 Dokumente und 3 Projekte seit 13:48 geändert", "Letzte Kopie von 12 Dokumenten gefährdet",
-        "Nächstes Backup gegen 15:00", "Änderungsverfolgung gestoppt", "Benötigt Festplattenvollzugriff",
-        "Backups reichen zurück bis", "3. Sept. 2024 (441 Tage)", "Versucht seit", "heute 09:40", "Geprüft 14:00",
-        "Quillmere läuft nicht", "Zum Überwachen der Backups öffnen", "Nicht geprüft seit gestern 11:40",
-        "Zum Prüfen der Backups Quillmere öffnen", "Heute", "Letzte 14 Tage", "Backups",
-        "Nicht beendet oder stehen geblieben", "Versuche nicht bekannt", "Nicht bekannt",
-        {"Mi", "Do", "Fr", "Sa", "So", "Mo", "Di"}, "Nov."};
-    static const Words spanish{"es_ES", "Copias al día", "hace \uFFFC", "Haciendo una copia ahora", "Copiando 42 %",
-        "Sin copias desde hace 3 días", "Conéctelo para hacer copias", "Estado de Time Machine ilegible",
-        "Se necesita acceso total al disco", "Primera copia en curso", "Preparando",
-        "1214 documentos y 3 proyectos cambiados desde las 13:48", "Última copia de 12 documentos en riesgo",
-        "Próxima copia hacia las 15:00", "Registro de cambios detenido", "Necesita acceso total al disco",
-        "Las copias llegan hasta el", "3 sept 2024 (441 días)", "Intentando desde", "hoy 09:40", "Comprobado 14:00",
-        "Quillmere no está abierto", "Ábralo para seguir vigilando sus copias", "Sin comprobar desde ayer a las 11:40",
-        "Abra Quillmere para comprobar las copias", "Hoy", "Últimos 14 días", "Copias", "Sin terminar o detenidas",
-        "Intentos desconocidos", "Desconocido", {"mié", "jue", "vie", "sáb", "dom", "lun", "mar"}, "nov"};
-    if (language == "en")
-        return english;
-    if (language == "de")
-        return german;
-    if (language == "es")
-        return spanish;
-    throw std::invalid_argument("no samples in " + language);
+    return english;
 }
 
 WidgetStrip strip(const Words& words, std::vector<WidgetDay> days)
@@ -161,9 +135,9 @@ WidgetContent unreadable(const Words& words)
 
 } // namespace
 
-std::vector<Sample> contents(const std::string& language)
+std::vector<Sample> contents()
 {
-    const Words& own = words(language);
+    const Words& own = englishWords();
     WidgetContent notRunning = titled(WidgetContent::Badge::notRunning, own.notRunning, {own.openIt, {}, {}});
     notRunning.kind = WidgetContent::Kind::notRunning;
     WidgetContent stale = titled(WidgetContent::Badge::stale, own.notChecked, {own.openToCheck, {}, {}});
@@ -177,6 +151,6 @@ std::vector<std::string> hardNames()
     return {"<b>x</b> &amp; %@", std::string(300, 'w'), "نسخة احتياطية للاستوديو", "a\nb", "\xff\xfe"};
 }
 
-corvane::WidgetContent onDiskNamed(const std::string& disk) { return normal(words("en"), disk); }
+corvane::WidgetContent onDiskNamed(const std::string& disk) { return normal(englishWords(), disk); }
 
 } // namespace samples

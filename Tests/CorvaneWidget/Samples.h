@@ -12,8 +12,10 @@ struct Sample {
     corvane::WidgetContent content;
 };
 
-/// What the application writes in typical and in hard cases, in English, German or Spanish.
-std::vector<Sample> contents(const std::string& language);
+/// Typical and hard cases in English, written by hand so that tests can rely on every word.
+std::vector<Sample> contents();
+/// What the application itself writes in each of its states, with the catalogue's texts of that language.
+std::vector<Sample> translatedContents(const std::string& language);
 
 /// Names that disks may have although nobody wishes for them.
 std::vector<std::string> hardNames();

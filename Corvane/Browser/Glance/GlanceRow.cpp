@@ -16,6 +16,8 @@ namespace {
 
 constexpr Font glanceRowFont{13};
 constexpr double leastTimeWidth = 110;
+constexpr double leastWidthForColumns = 400;
+constexpr double memberIndent = 22;
 
 std::string backupTimeOf(const GlanceItem& item, const BrowserText& text)
 {

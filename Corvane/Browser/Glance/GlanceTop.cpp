@@ -71,11 +71,10 @@ Element spanRow(const GlanceTop& top, const BrowserText& text, const Handler<>& 
     const Element link =
         Button(localized({"Show Earlier Backups in All Changes"}), [model = top.model] { model->showOlderBackups(); }) |
         linkButtons() | font(11) | idealSize() | tooltip(earlierBackupsHelp(*top.glance, text));
-    return ViewThatFits(Axis::horizontal,
-        {
-            HStack({.alignment = Vertical::firstTextBaseline, .spacing = 12}, {line | idealSize(), link}),
-            VStack({.alignment = Horizontal::leading, .spacing = 4}, {line, link}),
-        });
+    return ViewThatFits(Axis::horizontal, {
+                                              HStack({.spacing = 12}, {line | idealSize(), link}),
+                                              VStack({.alignment = Horizontal::leading, .spacing = 4}, {line, link}),
+                                          });
 }
 
 } // namespace

@@ -155,6 +155,21 @@ Element documentList(const GlanceView& page)
            onKey([actions](const KeyPress& press) { return actions.handleKey(press); });
 }
 
+/// A layout for the content of a scroll view: it stretches its one element to `height` where that needs less.
+struct StretchedToHeight {
+    double height = 0;
+
+    Size sizeThatFits(Proposal proposal, const Subviews& subviews) const
+    {
+        const Size needed = subviews.front().size({.width = proposal.width});
+        return {needed.width, std::max(needed.height, height)};
+    }
+    void place(Size size, const Subviews& subviews) const
+    {
+        subviews.front().place({}, {size.width, size.height > height ? std::nullopt : std::optional(height)});
+    }
+};
+
 /// The top stands where it does in the list; the reason is centred in the room below it.
 Element pageWithoutDocuments(const GlanceView& page)
 {
@@ -170,8 +185,9 @@ Element pageWithoutDocuments(const GlanceView& page)
         return Button(Element(), [model = page.model] { model->setGlanceStripSelection(std::nullopt); }) |
                cancelAction() | plainButtons() | unspoken();
     });
-    return GeometryReader([content](Size size) { return ScrollView(content | frame({.minHeight = size.height})); }) |
-           background(escape);
+    return GeometryReader([content](Size size) {
+        return ScrollView(Arranged(StretchedToHeight{size.height}, {content}));
+    }) | background(escape);
 }
 
 } // namespace
