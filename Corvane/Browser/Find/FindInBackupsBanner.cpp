@@ -36,10 +36,15 @@ Element FindInBackupsBanner::body() const
             Text(BrowserText::findBannerTitle(hint, hasResults)) | weight(Weight::semibold),
             Text(text.findBannerDetail(hint)) | font(12) | foreground(Color::secondary) | lineLimit(6),
         });
-    return HStack({.alignment = Vertical::top, .spacing = 12},
-               {offerSymbol(20), words | idealHeight() | fillWidth(Horizontal::leading),
-                   Button(findInBackupsButtonTitle(), open) | idealSize()}) |
-           padding(12) | onOfferPlate | padding({.horizontal = 12, .top = 12});
+    const Element column = words | idealHeight() | fillWidth(Horizontal::leading);
+    const Element button = Button(findInBackupsButtonTitle(), open) | idealSize();
+    const Element offer = ViewThatFits(Axis::horizontal,
+        {
+            HStack({.alignment = Vertical::top, .spacing = 12}, {column | frame({.idealWidth = 240}), button}),
+            VStack({.alignment = Horizontal::leading}, {column, button}),
+        });
+    return HStack({.alignment = Vertical::top, .spacing = 12}, {offerSymbol(20), offer}) | padding(12) | onOfferPlate |
+           padding({.horizontal = 12, .top = 12});
 }
 
 Element FindInBackupsFootnote::body() const

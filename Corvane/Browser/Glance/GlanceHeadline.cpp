@@ -144,10 +144,10 @@ Element GlanceHeadline::body() const
     const Element lines = VStack({.alignment = Horizontal::leading, .spacing = 4},
         {
             Text(title) | foreground(tone == GlanceTone::attention ? CorvaneAttention : Color::primary),
-            Text(detail) | font(13) | foreground(Color::secondary),
+            Text(detail) | font(13) | foreground(Color::secondary) | lineLimit(4),
         });
     return HStack({.alignment = Vertical::firstTextBaseline}, {toneSymbol(tone) | unspoken(), lines}) |
-           font(Font::title2.withWeight(Weight::semibold)) | lineLimit(2) | tooltip(help) |
+           font(Font::title2.withWeight(Weight::semibold)) | lineLimit(3) | tooltip(help) |
            speech({.children = Speech::Children::combined, .isHeader = true});
 }
 

@@ -67,9 +67,22 @@ Element GlanceRow::body() const
             Text(title()) | truncated(Truncation::middle),
             Text(subtitle()) | font(11) | foreground(Color::secondary) | truncated(Truncation::head),
         });
-    const Element note = when(!item->folder, [&] { return Text(text.glanceNote(*item)) | idealSize(); });
-    const Element time = Text(backupTimeOf(*item, text)) | equalDigits() | idealSize() |
-                         frame({.minWidth = std::max(leastTimeWidth, timeWidth), .alignment = Alignment::trailing});
+    const std::string note = item->folder ? "" : text.glanceNote(*item);
+    const std::string time = backupTimeOf(*item, text);
+    const Element columns = HStack({.spacing = 14},
+        {
+            name | fillWidth(Horizontal::leading),
+            when(!note.empty(), [&] { return Text(note) | foreground(Color::secondary) | idealSize(); }),
+            Text(time) | foreground(Color::secondary) | equalDigits() | idealSize() |
+                frame({.minWidth = std::max(leastTimeWidth, timeWidth), .alignment = Alignment::trailing}),
+        });
+    // In a narrow list the columns would leave no room for the name.
+    const Element lines = VStack({.alignment = Horizontal::leading, .spacing = 1},
+        {name, Text(wording::parts({note, time})) | font(11) | foreground(Color::secondary) | idealHeight()});
+    const double indent = parent ? memberIndent : 0;
+    const Element words = ViewThatFits(Axis::horizontal,
+        {columns | frame({.idealWidth = leastWidthForColumns - indent}), lines | fillWidth(Horizontal::leading)});
+
     const Element row = HStack({.spacing = 10},
                             {
                                 when(expanded,
@@ -77,10 +90,9 @@ Element GlanceRow::body() const
                                         return DisclosureButton{isOpen, toggle};
                                     }),
                                 glanceIcon(*item) | padding({.leading = expanded ? -4.0 : 16.0}),
-                                name | fillWidth(Horizontal::leading),
-                                HStack({.spacing = 10}, {note, time}) | foreground(Color::secondary) | idealSize(),
+                                words,
                             }) |
-                        font(glanceRowFont) | padding({.vertical = 3}) |
+                        font(glanceRowFont) | padding({.vertical = 3, .leading = indent}) |
                         tooltip(text.glanceRowHelp(*item).value_or(""));
     return row | (expanded ? disclosureSpeech(*expanded, toggle) : speech({.children = Speech::Children::combined}));
 }

@@ -126,7 +126,7 @@ Element lineForm(const GlanceScanControl& control, const Handler<>& openHealth)
     const Element progress = ViewThatFits(Axis::horizontal,
         {HStack({line(1), buttonInLine}), VStack({.alignment = Horizontal::leading, .spacing = 6}, {line(3), button})});
     const Element words =
-        VStack({.alignment = Horizontal::leading, .spacing = 3}, {progress, when(offer.note, panelNote)});
+        VStack({.alignment = Horizontal::leading, .spacing = 5}, {progress, when(offer.note, panelNote)});
     return HStack(
                {.alignment = Vertical::top}, {progressRing(offer.progress), words | fillWidth(Horizontal::leading)}) |
            padding({.vertical = 7, .leading = 10, .trailing = offer.hidable ? 34.0 : 10.0});

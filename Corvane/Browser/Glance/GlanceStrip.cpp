@@ -121,7 +121,7 @@ private:
         const Element label = Text(count) | font(11, Weight::semibold) | equalDigits() | lineLimit(1) |
                               shrinkable(0.6) | idealHeight() |
                               foreground(strip_.tone == GlanceTone::attention ? color : Color::secondary);
-        return VStack({.spacing = 2}, {label, GhostBar{color, false} | frame({.height = height})}) |
+        return VStack({.spacing = 0}, {label, GhostBar{color, false} | frame({.height = height})}) |
                frame(layout_.pendingWidth, stripStyle::cellHeight, Alignment::bottom) |
                background(color.opacity(0.08), Shape::roundedRectangle(3, 3, 0, 0)) | tooltip(legend) |
                speech({.label = legend, .children = Speech::Children::ignored});

@@ -12,7 +12,11 @@ namespace corvane {
 
 namespace {
 
-constexpr Font dayFont{10};
+// A weekday's name must fit under a single slot, or days with one backup would lose theirs.
+constexpr Font dayFont{9};
+constexpr double labelShift = 1; // into the geometry's inset
+constexpr double labelSlack = 1; // a text's width is rounded up and includes its side bearings
+constexpr Font todayFont{10, Weight::medium};
 constexpr double baseline = stripStyle::cellHeight;
 
 Path innerBackupBrackets(const GlanceStripData& data, const GlanceStripGeometry::Layout& layout)
@@ -35,10 +39,11 @@ Path innerBackupBrackets(const GlanceStripData& data, const GlanceStripGeometry:
 
 Element dayLabel(const GlanceStripGeometry::AxisLabel& label, double width)
 {
-    const Font labelFont = dayFont.withWeight(label.isToday ? Weight::medium : Weight::regular);
-    const double x = std::min(label.x + GlanceStripGeometry::labelInset, width - textSize(label.text, labelFont).width);
+    const Font labelFont = label.isToday ? todayFont : dayFont;
+    const double x =
+        std::min(label.x + GlanceStripGeometry::labelInset - labelShift, width - textSize(label.text, labelFont).width);
     return Text(label.text) | font(labelFont) | foreground(label.isToday ? Color::primary : Color::secondary) |
-           idealSize() | offset(x, baseline + 2);
+           idealSize() | offset(x, baseline + (label.isToday ? 2 : 3));
 }
 
 } // namespace
@@ -47,8 +52,8 @@ Element glanceStripAxis(
     const GlanceStripData& data, const GlanceStripGeometry::Layout& layout, const BrowserText& text, double width)
 {
     const StripDayNames names{text.now, text.calendar, text.locale, wording::today(), data.byDate};
-    const GlanceStripGeometry::Axis axis = GlanceStripGeometry::axis(
-        layout, data.hasToday, names, [](const std::string& label) { return textSize(label, dayFont).width; });
+    const GlanceStripGeometry::Axis axis = GlanceStripGeometry::axis(layout, data.hasToday, names,
+        [](const std::string& label) { return textSize(label, dayFont).width - labelShift - labelSlack; });
 
     Elements layers{Canvas([marks = axis.marks, segments = layout.segments(),
                                brackets = innerBackupBrackets(data, layout)](Drawing& drawing, Size) {

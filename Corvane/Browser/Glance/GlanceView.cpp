@@ -102,7 +102,7 @@ private:
         for (const GlanceItem& member : shownMembers(item)) {
             GlanceRow memberRow = rowOf(member);
             memberRow.parent = item.folder;
-            rows.emplace_back(member.id, std::move(memberRow) | padding({.leading = 22}));
+            rows.emplace_back(member.id, std::move(memberRow));
         }
         if (isOpen(item) && item.members.size() > mostMemberRows) {
             const std::string more =

@@ -16,6 +16,7 @@ namespace {
 
 constexpr Font riskRowFont{13};
 constexpr double leastWhenWidth = 96;
+constexpr double leastWidthForRiskColumns = 400;
 
 } // namespace
 
@@ -41,15 +42,22 @@ Element RiskRow::body() const
         });
     const std::string kind =
         item->risk.isOnlyInCloud() ? BrowserText::cloudOnlyCaption(change.path) : BrowserText::changeKind(change);
-    return HStack({.spacing = 10},
-               {
-                   FileIcon{change.path, change.isFolder, 24},
-                   name | fillWidth(Horizontal::leading),
-                   Text(kind) | foreground(Color::secondary) | idealSize(),
-                   Text(text.riskWhen(item->risk)) | foreground(CorvaneAttention) | equalDigits() | idealSize() |
-                       frame({.minWidth = whenWidth, .alignment = Alignment::trailing}),
-               }) |
-           font(riskRowFont) | padding({.vertical = 3}) | speech({.children = Speech::Children::combined});
+    const std::string loss = text.riskWhen(item->risk);
+    const Element columns =
+        HStack({.spacing = 14}, {
+                                    name | fillWidth(Horizontal::leading),
+                                    Text(kind) | foreground(Color::secondary) | idealSize(),
+                                    Text(loss) | foreground(CorvaneAttention) | equalDigits() | idealSize() |
+                                        frame({.minWidth = whenWidth, .alignment = Alignment::trailing}),
+                                });
+    // In a narrow list the columns would leave no room for the name.
+    const Element lines = VStack({.alignment = Horizontal::leading, .spacing = 1},
+        {name, Text(StyledText(kind + " · ") + colored(loss, CorvaneAttention)) | font(11) |
+                   foreground(Color::secondary) | idealHeight()});
+    const Element words = ViewThatFits(Axis::horizontal,
+        {columns | frame({.idealWidth = leastWidthForRiskColumns}), lines | fillWidth(Horizontal::leading)});
+    return HStack({.spacing = 10}, {FileIcon{change.path, change.isFolder, 24}, words}) | font(riskRowFont) |
+           padding({.vertical = 3}) | speech({.children = Speech::Children::combined});
 }
 
 } // namespace corvane

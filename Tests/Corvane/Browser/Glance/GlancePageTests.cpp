@@ -112,7 +112,7 @@ TEST(GlancePage, ASelectedBackupShowsAsItsDayInANarrowStrip)
     });
     ASSERT_NE(ofYesterday, backups.end());
     page.shown.press(ofYesterday->help);
-    page.shown.resize({240, 900});
+    page.shown.resize({190, 900});
 
     EXPECT_LT(page.shown.all<GlanceStripSlotView>().size(), backups.size());
     page.waitFor([&] { return page.shown.hasText("Show Day’s Last Backup in All Changes"); });
@@ -202,6 +202,7 @@ TEST(RiskPage, ReturnOpensTheSelectedDocumentsHistory)
     page.showRisk();
     const std::vector<RiskRow> rows = page.shown.all<RiskRow>();
     ASSERT_FALSE(rows.empty());
+    page.model->setSelection(std::nullopt);
     ASSERT_TRUE(tabUntil(page.shown, Key::down, [&] { return page.model->selection.get().has_value(); }));
     EXPECT_EQ(page.model->selection.get(), rows.front().item->id());
     page.shown.type({Key::enter});
