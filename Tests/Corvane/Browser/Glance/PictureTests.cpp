@@ -108,7 +108,7 @@ TEST(GlancePictures, EveryStateInEveryLanguage)
             const auto save = [&, &name = name](Shown& shown, std::string_view state) {
                 for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
                     shown.setEnvironment({.locale = language, .colorScheme = scheme});
-                    for (const Size size : {Size{300, 700}, Size{560, 700}, Size{890, 900}}) {
+                    for (const Size size : {Size{300, 800}, Size{560, 700}, Size{890, 900}}) {
                         shown.resize({size.width, size.height});
                         shown.save(concat(folder, "/glance-", name, state, "-", language,
                             scheme == ColorScheme::dark ? "-dark-" : "-light-", int(size.width), ".png"));
