@@ -31,7 +31,7 @@ Element InnerBackupInspector::body() const
     const Element description = VStack({
         Text(text.listedWithLine(stretch.until, true)) | weight(Weight::semibold) |
             onBackupLink([this](std::int64_t later) { model->revealBackup(later); }),
-        Text(text.innerBackupHelp(stretch)) | fillWidth(),
+        Text(text.innerBackupHelp(stretch)),
     });
     return EmptyPage(title, description, {Button(findInBackupsButtonTitle(), [this] { findInChosenFolder(model); })});
 }

@@ -240,7 +240,12 @@ void TextBlock::layOut(Size size)
         scale_ = std::max(style_.leastScale, size.width / natural);
     const double width = natural <= size.width + tolerance ? std::max(natural, size.width) + 1 : size.width / scale_;
     const int limit = scale_ < 1 ? 1 : lineLimitFor(size.height);
-    const int needed = breakLines(whole_, std::max(1.0, width), limit);
+    // Qt counts the overhang of a line's last glyph when it breaks lines, but not in the width that it reports. In
+    // exactly its measured width a text may therefore need one more line, and gets a point of slack before it is cut.
+    int needed = breakLines(whole_, std::max(1.0, width), limit);
+    if (limit > 1 && needed > limit)
+        needed =
+            breakLines(whole_, width + 1, limit) <= limit ? limit : breakLines(whole_, std::max(1.0, width), limit);
     laidOut_ = size;
     if (needed <= limit) {
         keepRuns(whole_, size.width);
