@@ -133,10 +133,12 @@ std::optional<std::vector<PathSearch::Candidate>> PathSearch::candidates(
     const std::vector<std::string>& forms, Matching matching, std::int64_t limit)
 {
     const bool isFullText = matching == Matching::fullText;
+    // The scan also returns every 1,024th row, so that it can be cancelled where no name matches.
     Query rows =
         database_.query(isFullText ? "SELECT p.id, p.parent, p.name FROM path_names f JOIN paths p ON p.id = f.rowid "
                                      "WHERE path_names MATCH ?1"
-                                   : "SELECT p.id, p.parent, p.name FROM paths p WHERE p.name LIKE ?1 ESCAPE '\\'");
+                                   : "SELECT p.id, p.parent, p.name FROM paths p "
+                                     "WHERE (p.id & 1023) = 0 OR p.name LIKE ?1 ESCAPE '\\'");
     PathTree::Texts texts(tree_);
     std::unordered_set<PathTree::ID> taken;
     std::vector<Candidate> matches;
