@@ -66,7 +66,7 @@ void StatePass::settle(std::size_t backup)
         return; // with or without the item: an entry of its own would say so
     } else if (facts.ancestorRemoved) {
         setAbsent(backup, *facts.ancestorRemoved);
-    } else if (const auto before = older(backup)) {
+    } else if (const auto before = older(backup); before && !facts.ancestorReplaced) {
         state(backup) = state(*before);
     }
 }
@@ -133,9 +133,7 @@ void StatePass::spreadAbsence(std::size_t backup)
     std::optional<std::size_t> next = backup;
     while (next && state(*next).isUnknown()) {
         state(*next) = State::absent();
-        const Facts& facts = facts_[*next];
-        const bool saysNothing = !facts.own && !facts.ancestorAdded && !facts.ancestorRemoved;
-        next = saysNothing ? older(*next) : std::nullopt;
+        next = facts_[*next].hasEntry() ? std::nullopt : older(*next);
     }
 }
 
@@ -143,12 +141,17 @@ bool StatePass::fillBack(std::size_t backup, std::size_t last, Certainty certain
 {
     std::vector<std::size_t> chain{last};
     const Facts::AncestorAdded* arrival = nullptr;
+    bool isInReplacedFolder = false;
     while (true) {
         const Facts& facts = facts_[chain.back()];
         if (facts.own || facts.ancestorRemoved || !olderKey(facts))
             break;
         if (facts.ancestorAdded) {
             arrival = &*facts.ancestorAdded;
+            break;
+        }
+        if (facts.ancestorReplaced) {
+            isInReplacedFolder = true;
             break;
         }
         const std::optional<std::size_t> next = older(chain.back());
@@ -163,7 +166,7 @@ bool StatePass::fillBack(std::size_t backup, std::size_t last, Certainty certain
     }
 
     const std::size_t first = chain.back();
-    if (!wasAbsentBefore(first))
+    if (!isInReplacedFolder && !wasAbsentBefore(first))
         return arrival != nullptr;
     Draft draft{first, Origin::existedBefore, facts_[backup].trust, certainty, std::nullopt};
     if (arrival) {
@@ -172,6 +175,9 @@ bool StatePass::fillBack(std::size_t backup, std::size_t last, Certainty certain
         draft.certainty = std::max(certainty, arrival->certainty);
     } else if (first > 0 && state(first - 1).isAbsent()) {
         draft.origin = Origin::added;
+    } else if (isInReplacedFolder) {
+        draft.origin = Origin::modified;
+        draft.certainty = Certainty::inferred;
     }
     begin(std::move(draft));
     for (const std::size_t member : chain)

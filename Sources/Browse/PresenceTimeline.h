@@ -47,6 +47,11 @@ struct Facts {
     std::optional<AncestorAdded> ancestorAdded;
     std::optional<Certainty> ancestorRemoved;  // a folder around the path was removed as a whole
     std::optional<BackupObservation> observed; // what a read of the backup found
+    /// Another folder took the place of one around the path. It may hold the same version, another one or none.
+    bool ancestorReplaced = false;
+
+    /// Whether the change set has an entry for the path or for a folder around it.
+    bool hasEntry() const { return own || ancestorAdded || ancestorRemoved || ancestorReplaced; }
 
     friend bool operator==(const Facts&, const Facts&) = default;
 };

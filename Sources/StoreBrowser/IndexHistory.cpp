@@ -99,8 +99,7 @@ private:
     bool hasEntry(std::int64_t key) const
     {
         const auto found = changed_.find(key);
-        return found != changed_.end() &&
-               (found->second.own || found->second.ancestorAdded || found->second.ancestorRemoved);
+        return found != changed_.end() && found->second.hasEntry();
     }
 
     void addOwnEntry(Facts& facts, const ChangeEntry& entry)
@@ -119,6 +118,12 @@ private:
             facts.ancestorAdded = std::move(added);
         } else if (folder.change == ChangeEntry::Change::removed && facts.ancestorRemoved != Certainty::certain) {
             facts.ancestorRemoved = certaintyForContents(folder, folder.newerState);
+        } else if (folder.change == ChangeEntry::Change::modified && folder.isUnit) {
+            // The entry of a replaced folder stands for its contents. A file in its place has none.
+            if (folder.newerState != ItemState::file)
+                facts.ancestorReplaced = true;
+            else if (facts.ancestorRemoved != Certainty::certain)
+                facts.ancestorRemoved = certaintyOf(folder);
         }
     }
 

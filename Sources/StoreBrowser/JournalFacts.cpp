@@ -84,9 +84,14 @@ std::optional<bool> JournalFacts::changedInRange(const EventRange& range, bool i
     };
     std::vector<ChangeEvent> events;
     try {
-        for (const EventRange& window : intersectRanges(plan_.covered, {range}))
+        for (const EventRange& window : intersectRanges(plan_.covered, {range})) {
             std::ranges::move(includesContents ? eventsUnder(window) : journal_->eventsOfPath(path_, window),
                 std::back_inserter(events));
+            // The contents of a folder that is moved or swapped have no events of their own.
+            for (const std::string& folder : foldersAround())
+                std::ranges::copy_if(
+                    journal_->eventsOfPath(folder, window), std::back_inserter(events), isRemovalEvent);
+        }
     } catch (const platform::DatabaseError&) {
         return std::nullopt;
     }
@@ -103,9 +108,7 @@ JournalFacts::Deletion JournalFacts::pendingDeletion(FileSystemProbe& files, Tim
         cause = own.back();
         isRemoval = isRemovalEvent(*cause);
     }
-    for (const std::string& folder : JournalPath::ancestors(path_)) {
-        if (folder == home_ || !JournalPath::isDescendant(folder, home_))
-            break;
+    for (const std::string& folder : foldersAround()) {
         const std::vector<ChangeEvent> events = pathEvents(folder);
         needsRescan = needsRescan || std::ranges::any_of(events, isRescanEvent);
         const auto removal = std::find_if(events.rbegin(), events.rend(), isRemovalEvent);
@@ -123,6 +126,14 @@ JournalFacts::Deletion JournalFacts::pendingDeletion(FileSystemProbe& files, Tim
     else if (isRemoval && hasAllEvents() && !needsRescan)
         deletion.certainty = BrowseChange::Certainty::certain;
     return deletion;
+}
+
+/// The path's ancestors below the home folder, the parent first.
+std::vector<std::string> JournalFacts::foldersAround() const
+{
+    std::vector<std::string> folders = JournalPath::ancestors(path_);
+    std::erase_if(folders, [&](const std::string& folder) { return JournalPath::isDescendant(home_, folder); });
+    return folders;
 }
 
 /// Since the boundary, oldest first, without the stream's notices.

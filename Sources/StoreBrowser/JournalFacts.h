@@ -32,7 +32,8 @@ public:
     static std::optional<JournalFacts> forPath(std::string path, std::string home, const IndexCoverage& coverage,
         ChangeIndexStore& store, std::shared_ptr<JournalStore> journal);
 
-    /// Nothing where the journal has gaps, or the only change lies within an estimated boundary.
+    /// The renaming or removal of a folder around the path counts as a change. Nothing where the journal has gaps, or
+    /// the only change lies within an estimated boundary.
     std::optional<bool> changedSinceLastBackup(bool includesContents) const;
 
     /// For an item that is missing now: its last event, or the later removal of a folder around it.
@@ -42,6 +43,7 @@ private:
     JournalFacts() = default;
 
     std::optional<bool> changedInRange(const EventRange& range, bool includesContents) const;
+    std::vector<std::string> foldersAround() const;
     std::vector<ChangeEvent> pathEvents(const std::string& path) const;
     bool hasAllEvents() const { return plan_.isComplete && !state_.liveDropped; }
 

@@ -85,6 +85,13 @@ protected:
         move.movedFrom = path(from);
         return move;
     }
+    /// Another item took this one's place; at least one of them is a folder.
+    ChangeEntry replaced(
+        const std::string& item, ItemState older = ItemState::directory, ItemState newer = ItemState::directory) const
+    {
+        return {path(item), Change::modified, newer == ItemState::directory, true, older, newer, StateBasis::backup,
+            StateBasis::backup, true, ChangeEntry::Evidence::wholeItem};
+    }
     /// `count` new files named `prefix` and a number of four digits.
     std::vector<ChangeEntry> many(const std::string& prefix, int count) const
     {

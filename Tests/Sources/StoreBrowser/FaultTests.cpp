@@ -1,4 +1,5 @@
 #include "Sources/Base/BlockingWork.h"
+#include "Sources/Index/SetNotes.h"
 #include "Tests/Sources/StoreBrowser/BrowserTest.h"
 
 #include <thread>
@@ -97,6 +98,19 @@ TEST_F(FaultTest, SurvivesDamagedRows)
             }
         }
     }
+}
+
+TEST_F(FaultTest, TellsPrunedEventsFromAPurgedHistory)
+{
+    addBackup(1);
+    ChangeSetRecord set = setFor(1);
+    set.status = ChangeSetRecord::Status::needsFallback;
+    set.note = std::string(SetNotes::historyTooShort);
+    index.replaceSet(set, {});
+    EXPECT_THAT(browser.changes({}).groups.at(0).unknownReasons, ElementsAre(UnknownReason::historyPurged));
+    record(150, "a.txt", ChangeEvent::Kind::created);
+    journal->deleteRange({100, 160}, {});
+    EXPECT_THAT(browser.changes({}).groups.at(0).unknownReasons, ElementsAre(UnknownReason::pruned));
 }
 
 TEST_F(FaultTest, AnUnreadableSetIsAnErrorAndIsNotCached)

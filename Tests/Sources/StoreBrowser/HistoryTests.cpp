@@ -46,6 +46,22 @@ TEST_F(HistoryTest, ComesFromOwnEntriesAndThoseOfFoldersAround)
     EXPECT_EQ(browser.history(path("New/a.txt")).indexStart->id, key(0));
 }
 
+TEST_F(HistoryTest, DoesNotCarryAVersionThroughAReplacedFolder)
+{
+    backUp(1, {added("Swapped/a.txt"), added("Swapped/b.txt"), added("Swapped/c.txt"), added("Filed/a.txt")});
+    backUp(2, {replaced("Swapped"), removed("Swapped/b.txt"), replaced("Filed", ItemState::directory, ItemState::file),
+                  replaced("Unfiled", ItemState::file)});
+    backUp(3, {});
+    backUp(4, {removed("Swapped/c.txt"), added("Swapped/d.txt"), modified("Unfiled/a.txt")});
+    EXPECT_EQ(presence("Swapped/a.txt"), "-0???");
+    EXPECT_EQ(presence("Swapped/b.txt"), "-0---");
+    EXPECT_EQ(presence("Swapped/c.txt"), "-011-"); // its removal proves that the new folder had one
+    EXPECT_EQ(browser.history(path("Swapped/c.txt")).versions.at(1).certainty, Certainty::inferred);
+    EXPECT_EQ(presence("Swapped/d.txt"), "?\?--0");
+    EXPECT_EQ(presence("Filed/a.txt"), "-0---");
+    EXPECT_EQ(presence("Unfiled/a.txt"), "??001");
+}
+
 TEST_F(HistoryTest, TakesTheCallersReadsBeforeStoredOnes)
 {
     addBackup(1);
@@ -87,11 +103,14 @@ TEST_F(HistoryTest, TellsWhetherTheItemChangedSinceTheLastBackup)
     record(201, "after.txt", Event::modified);
     record(202, "Folder", Event::metadata | Event::directory);
     record(203, "Tool.app/inside", Event::created);
+    record(204, "Swapped", Event::renamed | Event::directory);
     const auto changed = [&](const std::string& file) { return browser.history(file).changedSinceLastBackup; };
     EXPECT_EQ(changed(path("before.txt")), false);
     EXPECT_EQ(changed(path("after.txt")), true);
     EXPECT_EQ(changed(path("Folder")), false);
+    EXPECT_EQ(changed(path("Folder/a.txt")), false);
     EXPECT_EQ(changed(path("Tool.app")), true);
+    EXPECT_EQ(changed(path("Swapped/Inner/a.txt")), true);
     EXPECT_EQ(changed("/outside.txt"), std::nullopt);
 
     loseEventsBefore(300);

@@ -38,7 +38,7 @@ struct RiskTest : BrowserTest {
         return names;
     }
 
-    int doomed = 1;
+    int doomed = 2;
     RiskListing listing;
 };
 
@@ -59,6 +59,15 @@ TEST_F(RiskTest, ListsOnlyDocumentsThatAreReallyGone)
     EXPECT_FALSE(listing.isPartial);
     EXPECT_THAT(atRisk(0, -1), IsEmpty());
     EXPECT_EQ(listing.more, 3);
+}
+
+TEST_F(RiskTest, ListsADocumentThatCameWithAReplacedFolder)
+{
+    backUp(doomed - 1, {added("Letters/a.txt")});
+    backUp(doomed, {replaced("Letters")});
+    backUp(doomed + 1, {removed("Letters/a.txt")});
+    ASSERT_THAT(atRisk(), ElementsAre("Letters/a.txt"));
+    EXPECT_EQ(listing.items[0].risk.heldBy.size(), 1u); // the older folder's file may be another one
 }
 
 TEST_F(RiskTest, ReusesItsAnswerForTenMinutesWithoutNews)

@@ -64,14 +64,13 @@ protected:
         machine.addDisk("Backups");
         for (const char* folder : folders)
             create(folder);
-        // Around noon, so that thinning finds one backup a day; a little less than a day apart, so that each backup's
-        // local snapshot is still there when the next one is indexed.
+        // Around noon, so that thinning finds one backup a day.
         const Time lastNoon = platform::Calendar::current().startOfDay(now) - 12 * platform::durations::hour;
         for (int count = 0; count < backupCount; ++count) {
             work();
             machine.checkpoint(); // the events are recorded live, with their times
             const PracticeBackup backup =
-                machine.backUp({.at = lastNoon - (backupCount - 1 - count) * (platform::durations::day - 300)});
+                machine.backUp({.at = lastNoon - (backupCount - 1 - count) * platform::durations::day});
             backups.push_back(backup);
             trees.push_back(readTree(backup.home));
             machine.index();
@@ -176,6 +175,7 @@ void BrowsingOnMachine::checkListing()
     EXPECT_THAT(browser.locations(), testing::ElementsAre(BrowseLocation{machine.home(), "Home"}));
     EXPECT_EQ(browser.backups(std::nullopt).size(), backups.size() - 1);
     EXPECT_EQ(StoreBrowser::listedBackupDates(browser, "").value().size(), backups.size());
+    EXPECT_EQ(StoreBrowser::defaultDestinationsWithBackups(), 1);
 
     // Not backed up yet, then every backup but the first.
     const ChangeListing listing = browser.changes({});
