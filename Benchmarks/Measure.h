@@ -41,19 +41,37 @@ inline void print(const std::string& name, double seconds, double amount, const 
     std::fflush(stdout);
 }
 
-/// Prints what both took for an amount of work and, as the last line, "NAME ratio R": above 1, `ours` is ahead.
-inline void compare(const std::string& name, const Side& ours, const Side& other, double amount,
+/// Prints "NAME ratio R": above 1, our side is ahead. A benchmark's last line is the ratio that counts all its work.
+inline void printRatio(const std::string& name, double ourSeconds, double otherSeconds)
+{
+    std::printf("%s ratio %.2f\n", name.c_str(), otherSeconds / ourSeconds);
+}
+
+/// The seconds of each side's fastest run.
+struct Fastest {
+    double ours = std::numeric_limits<double>::max();
+    double other = std::numeric_limits<double>::max();
+};
+
+inline Fastest takeTurns(const Job& ours, const Job& other, int rounds = 3)
+{
+    Fastest fastest;
+    for (int round = 0; round < rounds; ++round) {
+        fastest.ours = std::min(fastest.ours, ours());
+        fastest.other = std::min(fastest.other, other());
+    }
+    return fastest;
+}
+
+/// Prints what both took for the same amount of work, then their ratio.
+inline Fastest compare(const std::string& name, const Side& ours, const Side& other, double amount,
     const std::string& unit, int rounds = 3)
 {
-    double best = std::numeric_limits<double>::max();
-    double otherBest = best;
-    for (int round = 0; round < rounds; ++round) {
-        best = std::min(best, ours.job());
-        otherBest = std::min(otherBest, other.job());
-    }
-    print(ours.name, best, amount, unit);
-    print(other.name, otherBest, amount, unit);
-    std::printf("%s ratio %.2f\n", name.c_str(), otherBest / best);
+    const Fastest fastest = takeTurns(ours.job, other.job, rounds);
+    print(ours.name, fastest.ours, amount, unit);
+    print(other.name, fastest.other, amount, unit);
+    printRatio(name, fastest.ours, fastest.other);
+    return fastest;
 }
 
 } // namespace measure

@@ -7,7 +7,7 @@
 #include <cstdlib>
 
 // What changed between two real backups of 300,000 files, a few hundred of them changed: answered by the index, against
-// going through both trees.
+// going through both trees. The closing ratio counts the indexing too, as for a pair that is asked about only once.
 
 using namespace corvane;
 using platform::concat;
@@ -40,9 +40,8 @@ int main()
         machine.write(file(number * (fileCount / changedCount)), "second version");
     const PracticeBackup newer = machine.backUp();
     const double indexing = measure::secondsFor([&] { machine.index(); });
-    std::printf("indexed in %.2f s\n", indexing);
 
-    measure::compare("compare",
+    const measure::Fastest asking = measure::compare("compare-without-indexing",
         {"asking the index",
             [&] {
                 return measure::secondsFor(
@@ -58,4 +57,6 @@ int main()
                 });
             }},
         fileCount, "files");
+    measure::print("indexing, then asking the index", indexing + asking.ours, fileCount, "files");
+    measure::printRatio("compare", indexing + asking.ours, asking.other);
 }

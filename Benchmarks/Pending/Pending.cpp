@@ -5,13 +5,15 @@
 #include <random>
 
 // A million events since the last backup, over fewer paths than are listed and over more: what changed is worked out
-// anew, and again when a thousand events more have come. Files are looked up in no time here.
+// anew, and again when a thousand events more have come. Files are looked up in no time here. There is no rival:
+// the ratio is what the tracker gains over itself by keeping its state.
 
 using namespace corvane;
 
 namespace {
 
 constexpr std::uint64_t eventCount = 1'000'000;
+constexpr std::uint64_t newEventCount = 1'000;
 
 class Recording {
 public:
@@ -66,18 +68,20 @@ void measureChanges(const std::string& name, std::uint64_t paths)
     Recording recording(paths);
     PendingTracker tracker;
     recording.snapshot(tracker);
-    measure::compare(name,
-        {platform::concat("after 1,000 more, ", paths, " paths"),
-            [&] {
-                recording.record(1'000);
-                return measure::secondsFor([&] { recording.snapshot(tracker); });
-            }},
-        {platform::concat("anew, ", paths, " paths"),
-            [&] {
-                PendingTracker another;
-                return measure::secondsFor([&] { recording.snapshot(another); });
-            }},
-        eventCount, "events");
+    const measure::Fastest fastest = measure::takeTurns(
+        [&] {
+            recording.record(newEventCount);
+            return measure::secondsFor([&] { recording.snapshot(tracker); });
+        },
+        [&] {
+            PendingTracker another;
+            return measure::secondsFor([&] { recording.snapshot(another); });
+        });
+    measure::print(
+        platform::concat("reading 1,000 new events, ", paths, " paths"), fastest.ours, newEventCount, "events");
+    measure::print(platform::concat("reading all events anew, ", paths, " paths"), fastest.other, eventCount, "events");
+    std::printf("no rival: the tracker's update against its own start from nothing\n");
+    measure::printRatio(name, fastest.ours, fastest.other);
 }
 
 } // namespace

@@ -105,8 +105,9 @@ int main(int count, char** arguments)
 {
     QApplication application(count, arguments);
     run(1); // fonts and symbols are made once
-    const double average = run(1);
-    run(2);
-    std::printf("scroll ratio %.2f\n", frameBudget / average);
+    const double plain = run(1);
+    const double dense = run(2);
+    std::printf("no rival: a budget of %.0f ms against the average frame of the slower scale\n", frameBudget);
+    std::printf("scroll ratio %.2f\n", frameBudget / std::max(plain, dense));
     return 0;
 }

@@ -10,7 +10,9 @@
 #include <iostream>
 #include <random>
 
-// One page of a search by name: through the change index, and by a look at every name in memory.
+// One page of a search by name: through the change index, and by a look at every name in memory. The closing ratio
+// is that of rare and common words together. Neither side counts collecting the names; the index's cost for that is the
+// first line.
 
 namespace {
 
@@ -155,9 +157,12 @@ int main()
         measure::print("rare word, without full-text index", search(*plain, everyName, rareWords), searches, "pages");
         measure::print(
             "common word, without full-text index", search(*plain, everyName, commonWords), searches, "pages");
-        measure::print("common word", search(store, everyName, commonWords), searches, "pages");
-        measure::print("common word, scan in memory", scan(everyName, commonWords), searches, "pages");
-        measure::compare("search", {"rare word", [&] { return search(store, everyName, rareWords); }},
-            {"rare word, scan in memory", [&] { return scan(everyName, rareWords); }}, searches, "pages");
+        const auto compare = [&](const std::string& kind, const Words& words) {
+            return measure::compare("search-" + kind, {kind + " word", [&] { return search(store, everyName, words); }},
+                {kind + " word, scan in memory", [&] { return scan(everyName, words); }}, searches, "pages");
+        };
+        const measure::Fastest rare = compare("rare", rareWords);
+        const measure::Fastest common = compare("common", commonWords);
+        measure::printRatio("search", rare.ours + common.ours, rare.other + common.other);
     }
 }
