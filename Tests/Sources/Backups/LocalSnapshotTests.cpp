@@ -1,5 +1,6 @@
 #include "Sources/Backups/Disks/LocalSnapshotContents.h"
 #include "Sources/Backups/Disks/SnapshotListing.h"
+#include "Tests/Support/FakeSnapshots.h"
 
 #include <gmock/gmock.h>
 
@@ -62,19 +63,6 @@ TEST(SnapshotListing, KeepsTimeMachinesOwnInTheirOrder)
     }
 }
 
-struct KnownSnapshots : LocalSnapshotSource {
-    std::vector<LocalSnapshot> known;
-    bool isBroken = false;
-
-    std::vector<Time> dates() override { return {}; }
-    std::vector<LocalSnapshot> snapshots() override
-    {
-        if (isBroken)
-            throw std::runtime_error("broken");
-        return known;
-    }
-};
-
 class LocalSnapshotContentsTest : public testing::Test {
 protected:
     static BackupPoint backup(const std::string& backupName, std::optional<Time> snapshotDate)
@@ -85,7 +73,7 @@ protected:
         return point;
     }
 
-    std::shared_ptr<KnownSnapshots> snapshots = std::make_shared<KnownSnapshots>();
+    std::shared_ptr<FakeSnapshots> snapshots = std::make_shared<FakeSnapshots>();
     LocalSnapshotContents::Stats stats;
     std::vector<std::pair<std::string, std::vector<std::string>>> reads; // snapshot and paths
     std::unique_ptr<LocalSnapshotContents> contents = LocalSnapshotContents::make(snapshots,
@@ -129,12 +117,12 @@ TEST_F(LocalSnapshotContentsTest, AnswersNothingWithoutASnapshotUntilThereIsOne)
     contents->prefetch({"/file"}, point);
     snapshots->known = {{"s", asUTC}};
     contents->prefetch({"/file"}, backup("undated", std::nullopt));
-    snapshots->isBroken = true;
+    snapshots->fails = true;
     contents->prefetch({"/file"}, point);
     EXPECT_THAT(reads, IsEmpty());
     EXPECT_EQ(contents->state("/file", point), std::nullopt);
 
-    snapshots->isBroken = false;
+    snapshots->fails = false;
     contents->prefetch({"/file"}, point);
     EXPECT_EQ(contents->state("/file", point), ItemState::file);
 }

@@ -4,6 +4,7 @@
 #include "Sources/Index/Sampling/BoundarySamplingLoop.h"
 #include "Sources/Index/Sampling/TMLocalSnapshots.h"
 #include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Tests/Support/FakeSnapshots.h"
 
 #include <gmock/gmock.h>
 
@@ -44,12 +45,6 @@ struct TestSink : BoundarySampleSink {
     }
 };
 
-struct TestSnapshots : LocalSnapshotSource {
-    std::optional<std::vector<Time>> known = std::vector<Time>(); // nothing: they can't be read
-    std::vector<Time> dates() override { return known ? *known : throw std::runtime_error("no snapshots"); }
-    std::vector<LocalSnapshot> snapshots() override { return {}; }
-};
-
 class BoundarySamplingLoopTest : public testing::Test {
 protected:
     std::shared_ptr<BoundarySamplingLoop> makeLoop()
@@ -81,7 +76,7 @@ protected:
     std::shared_ptr<TestSink> sink = std::make_shared<TestSink>();
     std::shared_ptr<TestClock> clock = std::make_shared<TestClock>();
     std::shared_ptr<TestActivity> activity = std::make_shared<TestActivity>();
-    std::shared_ptr<TestSnapshots> snapshots = std::make_shared<TestSnapshots>();
+    std::shared_ptr<FakeSnapshots> snapshots = std::make_shared<FakeSnapshots>();
     std::shared_ptr<ChangeIndexStore> store = ChangeIndexStore::inMemory();
     std::vector<std::pair<std::string, bool>> errors;
     std::shared_ptr<BoundarySamplingLoop> loop = makeLoop();
@@ -170,13 +165,14 @@ TEST_F(BoundarySamplingLoopTest, PrunesOnceADayAllButTheSurroundingsOfSnapshots)
     for (const double distance : {-121.0, -120.0, 125.0, 126.0})
         store->write({old + distance, 1, "S", false});
     store->write({start - 86400, 1, "S", false});
-    snapshots->known = std::nullopt;
+    snapshots->fails = true;
     loop->start();
     executor.advance(3600);
     EXPECT_THAT(errors, ElementsAre(Pair("no snapshots", false)));
     EXPECT_EQ(store->sampleCount(), 5);
 
-    snapshots->known = {old};
+    snapshots->fails = false;
+    snapshots->known = {{"old", old}};
     backUp("Copying");
     executor.advance(86400);
     EXPECT_EQ(loop->state().lastPrune, start) << "not while a backup runs";

@@ -2,6 +2,7 @@
 #include "Sources/Index/ListBackupsCatalog.h"
 #include "Sources/Index/PreferencesBackupCatalog.h"
 #include "Sources/Index/Store/ChangeIndexStore.h"
+#include "Tests/Support/LogLines.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
@@ -53,11 +54,7 @@ protected:
             .preferencesPath = preferencesPath(),
             .timeZone = platform::Calendar("UTC"),
             .listBackups = [this](double) { return listed; },
-            .log =
-                [this](PipelineLogLevel level, const LogText& text) {
-                    EXPECT_EQ(level, PipelineLogLevel::notice);
-                    log.push_back(text.text());
-                },
+            .log = lines.log(),
         });
     }
 
@@ -71,7 +68,7 @@ protected:
 
     TestFolder folder;
     std::vector<std::string> listed;
-    std::vector<std::string> log;
+    LogLines lines;
 
 private:
     PropertyArray destinations_;
@@ -87,7 +84,8 @@ TEST_F(ListBackupsCatalogTest, MatchesTheNearestOneToOne)
     EXPECT_THAT(dates(points), ElementsAre(100, 0, 103));
     EXPECT_EQ(points[1].root, listed[3]);
     EXPECT_EQ(points[1].destinationID, "A");
-    EXPECT_THAT(log, ElementsAre("index: 4 backup(s) tmutil listbackups listed aren't in the merged list; left out"));
+    EXPECT_THAT(lines.take(),
+        ElementsAre("notice: index: 4 backup(s) tmutil listbackups listed aren't in the merged list; left out"));
 }
 
 TEST_F(ListBackupsCatalogTest, RefusesAnIncompleteList)

@@ -1,6 +1,8 @@
-#include "Sources/Backups/Ports/LocalSnapshotSource.h"
 #include "Sources/Indexer/DestinationRun.h"
 #include "Tests/Sources/Indexer/IndexerTest.h"
+#include "Tests/Support/FakeCatalog.h"
+#include "Tests/Support/FakeSnapshots.h"
+#include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
 
@@ -41,9 +43,8 @@ protected:
         }
         for (const BackupPoint& point : listed)
             indexer.store->saveBackup(point);
-        log.clear();
-        const auto run = DestinationRun::run(list, listed, {"/Users"}, indexer, now,
-            [this](PipelineLogLevel, const LogText& line) { log.push_back(line.text()); });
+        lines.clear();
+        const auto run = DestinationRun::run(list, listed, {"/Users"}, indexer, now, lines.log());
         if (run && accepts) {
             update(listed, {.notJudged = run->notJudged, .stats = [this](const auto& told) { stats = told; }});
             released = run->accept(listed, *indexer.store, now);
@@ -62,7 +63,7 @@ protected:
 
     platform::Time now{static_cast<double>(key(10))};
     std::vector<BackupPoint> listed;
-    std::vector<std::string> log;
+    LogLines lines;
     ChangeIndexer::UpdateStats stats;
     bool released = false;
 };
@@ -73,9 +74,9 @@ TEST_F(DestinationRunTest, BeginsWhenASecondDestinationHasBackups)
     EXPECT_FALSE(indexer.store->tagTablesExist());
     const auto first = run({1, 2}, {3});
     ASSERT_TRUE(first);
-    EXPECT_THAT(
-        log, ElementsAre("index: several destinations hold backups: the index follows one merged list from now on",
-                 HasSubstr("index: merged list: 2 destination(s), 3 backups, 0 held, ")));
+    EXPECT_THAT(lines.texts(),
+        ElementsAre("index: several destinations hold backups: the index follows one merged list from now on",
+            HasSubstr("index: merged list: 2 destination(s), 3 backups, 0 held, ")));
     EXPECT_THAT(stored(), ElementsAre("1-2 complete 0", "2-3 complete 0"));
     EXPECT_EQ(first->listSignature(*indexer.store, now), first->rebuiltList(*indexer.store, now)->destinationSummary());
 
@@ -95,8 +96,9 @@ TEST_F(DestinationRunTest, ASuspiciousListIsHeldUntilItsDestinationMovesOn)
     ASSERT_TRUE(held);
     EXPECT_TRUE(held->newlyHeld);
     EXPECT_THAT(held->notJudged, ElementsAre("work"));
-    EXPECT_THAT(log, testing::Contains(HasSubstr(
-                         "the backup list ends before its newest indexed backup: its last accepted backups stand in")));
+    EXPECT_THAT(lines.texts(),
+        testing::Contains(
+            HasSubstr("the backup list ends before its newest indexed backup: its last accepted backups stand in")));
     EXPECT_THAT(names(), ElementsAre("1home", "2work", "3home", "4work", "5home", "6work"));
     EXPECT_EQ(stored(), all);
 
@@ -139,22 +141,6 @@ TEST_F(DestinationRunTest, SetsThatSpanListedBackupsAreSplit)
 
 // MARK: Recording the list
 
-struct FakeCatalog : BackupCatalog {
-    std::vector<BackupPoint> backups;
-    std::vector<BackupPoint> list() override { return backups; }
-    std::optional<MergedBackupList> lastList() const override { return std::nullopt; }
-};
-
-struct FakeSnapshots : LocalSnapshotSource {
-    int asked = 0;
-    std::vector<platform::Time> dates() override
-    {
-        ++asked;
-        throw std::runtime_error("no snapshots");
-    }
-    std::vector<LocalSnapshot> snapshots() override { return {}; }
-};
-
 TEST_F(IndexerTest, CompletesListedBackupsFromTheIndex)
 {
     BackupPoint mounted = backup(1);
@@ -163,8 +149,9 @@ TEST_F(IndexerTest, CompletesListedBackupsFromTheIndex)
     FakeCatalog catalog;
     catalog.backups = {backup(2), mounted, BackupPoint{.name = "undated"}};
     FakeSnapshots snapshots;
+    snapshots.fails = true;
     EXPECT_EQ(indexer.recordBackupList(catalog, &snapshots), (std::vector{mounted, backup(2)}));
-    EXPECT_EQ(snapshots.asked, 0);
+    EXPECT_EQ(snapshots.calls, 0);
 
     BackupPoint away = testBackup(key(1), std::nullopt);
     away.root = "/Volumes/.timemachine/unknown/1";

@@ -2,8 +2,8 @@
 #include "Sources/Pipeline/LeftoverChecks.h"
 #include "Sources/Pipeline/OldestBackupTracker.h"
 #include "Tests/Sources/Pipeline/FakeActivity.h"
-#include "Tests/Sources/Pipeline/LogLines.h"
 #include "Tests/Sources/Pipeline/StoreTest.h"
+#include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,8 @@
 #include "Sources/Pipeline/IndexRunner.h"
 #include "Tests/Sources/Indexer/IndexerTest.h"
 #include "Tests/Sources/Pipeline/FakeActivity.h"
-#include "Tests/Sources/Pipeline/LogLines.h"
+#include "Tests/Support/FakeCatalog.h"
+#include "Tests/Support/LogLines.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
@@ -16,19 +17,6 @@ using testing::IsEmpty;
 using testing::StartsWith;
 using Kind = IndexRunner::Outcome::Kind;
 using Deferred = IndexDeferral::Kind;
-
-struct FakeCatalog : BackupCatalog {
-    std::vector<BackupPoint> backups;
-    std::string error;
-
-    std::vector<BackupPoint> list() override
-    {
-        if (!error.empty())
-            throw std::runtime_error(error);
-        return backups;
-    }
-    std::optional<MergedBackupList> lastList() const override { return std::nullopt; }
-};
 
 struct IndexRunnerTest : IndexerTest {
     const TestFolder folder;

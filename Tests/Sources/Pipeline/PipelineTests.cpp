@@ -3,8 +3,9 @@
 #include "Tests/Sources/Indexer/IndexerTest.h"
 #include "Tests/Sources/Pipeline/FakeActivity.h"
 #include "Tests/Sources/Pipeline/FakeEventSource.h"
-#include "Tests/Sources/Pipeline/LogLines.h"
 #include "Tests/Sources/Pipeline/StoreTest.h"
+#include "Tests/Support/FakeCatalog.h"
+#include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
 
@@ -20,14 +21,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::StartsWith;
-
-struct PlainCatalog : BackupCatalog {
-    explicit PlainCatalog(std::vector<BackupPoint> points) : backups(std::move(points)) {}
-    const std::vector<BackupPoint> backups;
-
-    std::vector<BackupPoint> list() override { return backups; }
-    std::optional<MergedBackupList> lastList() const override { return std::nullopt; }
-};
 
 struct PipelineTest : StoreTest {
     platform::ManualExecutor executor{{10.0 * day}};
@@ -48,7 +41,7 @@ struct PipelineTest : StoreTest {
                                         std::vector<BackupPoint> points;
                                         for (const std::int64_t number : days)
                                             points.push_back(backup(number));
-                                        return std::make_shared<PlainCatalog>(points);
+                                        return std::make_shared<FakeCatalog>(points);
                                     },
             .listCheck =
                 [this](ChangeIndexStore&) {

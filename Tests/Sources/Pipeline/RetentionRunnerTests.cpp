@@ -1,7 +1,7 @@
 #include "Sources/Pipeline/RetentionRunner.h"
 #include "Tests/Sources/Pipeline/FakeEventSource.h"
-#include "Tests/Sources/Pipeline/LogLines.h"
 #include "Tests/Sources/Pipeline/StoreTest.h"
+#include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Sources/Indexer/DestinationRun.h"
+#include "Tests/Support/FakeCatalog.h"
 
 #include <algorithm>
 #include <set>
@@ -16,14 +17,6 @@ namespace {
 
 using platform::durations::day;
 using platform::durations::hour;
-
-struct Catalog : BackupCatalog {
-    std::vector<BackupPoint> points;
-    MergedBackupList merged;
-
-    std::vector<BackupPoint> list() override { return points; }
-    std::optional<MergedBackupList> lastList() const override { return merged; }
-};
 
 struct Contents : BackupContents {
     const std::map<std::int64_t, std::map<std::string, FileStat>>& backups;
@@ -201,10 +194,10 @@ void SimulatedStore::record()
 
 std::vector<ChangeSetRecord> SimulatedStore::index()
 {
-    Catalog catalog;
+    FakeCatalog catalog;
     catalog.merged = mac_.list(index_->loadDestinationTags());
     for (const SimulatedMac::Backup& backup : mac_.backups())
-        catalog.points.push_back(backup.point);
+        catalog.backups.push_back(backup.point);
     ChangeIndexer indexer;
     indexer.store = index_;
     indexer.journal = journal_;
@@ -218,7 +211,7 @@ std::vector<ChangeSetRecord> SimulatedStore::index()
 
     std::vector<BackupPoint> backups = indexer.recordBackupList(catalog, nullptr);
     const auto run = DestinationRun::run(
-        catalog.merged, backups, {SimulatedMac::scope}, indexer, mac_.now(), [](PipelineLogLevel, const LogText&) {});
+        *catalog.merged, backups, {SimulatedMac::scope}, indexer, mac_.now(), [](PipelineLogLevel, const LogText&) {});
     ChangeIndexer::UpdateOptions options;
     if (run)
         options.notJudged = run->notJudged;

@@ -6,6 +6,7 @@
 #include "Sources/Scanner/ScannerLoop.h"
 #include "Sources/Scanner/StoreIndexSource.h"
 #include "Tests/Sources/Scan/MemoryTree.h"
+#include "Tests/Support/LogLines.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
@@ -47,10 +48,7 @@ protected:
                 throw std::runtime_error(listError);
             return list;
         };
-        services.log = [this](PipelineLogLevel, const LogText& text) {
-            const std::lock_guard guard(logLock);
-            log.push_back(text.text());
-        };
+        services.log = lines.log();
         services.names = [](platform::Time date) { return "b" + std::to_string(date.floorSeconds() / day); };
         services.now = [this] { return platform::Time{now}; };
         services.random = [](std::int64_t) { return 0; };
@@ -113,12 +111,7 @@ protected:
     }
 
     bool hasLogged(const std::string& text) { return countLogged(text) > 0; }
-    std::ptrdiff_t countLogged(const std::string& text)
-    {
-        const std::lock_guard guard(logLock);
-        return std::ranges::count_if(
-            log, [&](const std::string& line) { return line.find(text) != std::string::npos; });
-    }
+    std::ptrdiff_t countLogged(const std::string& text) { return lines.count(text); }
 
     // ScanConditions
     bool isOnACPower() override { return isOnMains; }
@@ -159,8 +152,7 @@ protected:
     int opened = 0;
     int released = 0;
 
-    std::mutex logLock;
-    std::vector<std::string> log;
+    LogLines lines;
 
 private:
     std::unique_ptr<ChangeIndexStore> index_;

@@ -1,5 +1,6 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Sources/Versions/LiveVersionProvider.h"
+#include "Tests/Support/FakeSnapshots.h"
 
 #include <gtest/gtest.h>
 
@@ -7,19 +8,6 @@ using namespace corvane;
 using platform::Time;
 
 namespace {
-
-struct CountingSnapshots final : LocalSnapshotSource {
-    std::vector<Time> dates() override { return {}; }
-    std::vector<LocalSnapshot> snapshots() override
-    {
-        ++lists;
-        if (fails)
-            throw std::runtime_error("no list");
-        return {{"snapshot", {990}}};
-    }
-    int lists = 0;
-    bool fails = false;
-};
 
 class VersionProvider : public testing::Test {
 protected:
@@ -39,7 +27,8 @@ protected:
     PracticeMachine machine;
     std::shared_ptr<VersionReader> reader =
         std::make_shared<VersionReader>(VersionCache::startSession(machine.path("cache")), std::nullopt);
-    std::shared_ptr<CountingSnapshots> snapshots = std::make_shared<CountingSnapshots>();
+    std::shared_ptr<FakeSnapshots> snapshots =
+        std::make_shared<FakeSnapshots>(std::vector<LocalSnapshot>{{"snapshot", {990}}});
     std::vector<BackupPoint> stored;
     Time now{5000};
     int questions = 0;
@@ -50,13 +39,13 @@ protected:
 TEST_F(VersionProvider, AsksForSnapshotsTwiceAMinute)
 {
     EXPECT_EQ(provider->source(backup, true).whyNot, VersionSource::Unavailable::folder);
-    EXPECT_EQ(questions + snapshots->lists, 0);
+    EXPECT_EQ(questions + snapshots->calls, 0);
     const VersionSource local = VersionSource::localSnapshot("snapshot");
     EXPECT_EQ(provider->source(backup, false), local);
     now = now + 29;
     snapshots->fails = true;
     EXPECT_EQ(provider->source(backup, false), local);
-    EXPECT_EQ(snapshots->lists, 1);
+    EXPECT_EQ(snapshots->calls, 1);
     now = now + 1;
     EXPECT_EQ(provider->source(backup, false).kind, VersionSource::Kind::backup);
     snapshots->fails = false;
@@ -65,7 +54,7 @@ TEST_F(VersionProvider, AsksForSnapshotsTwiceAMinute)
     EXPECT_EQ(provider->source(backup, false), local);
     now = now - 3600;
     provider->source(backup, false);
-    EXPECT_EQ(snapshots->lists, 4) << "the clock was set back";
+    EXPECT_EQ(snapshots->calls, 4) << "the clock was set back";
 }
 
 TEST_F(VersionProvider, KnowsWhenTheSnapshotBehindABackupWasTaken)

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Threads/ManualExecutor.h"
 #include "Tests/Sources/Journal/Recording/TestEventSource.h"
+#include "Tests/Support/LogLines.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <atomic>
@@ -34,11 +35,7 @@ protected:
     {
         const auto queue = std::make_shared<DispatchSamplingScheduler>(executor_);
         return std::make_shared<JournalRecorder>(journal_, fillJournal_, source_,
-            RecorderConfiguration{.paths = {"/home"}}, queue, queue, executor_.clock(),
-            [this](PipelineLogLevel, const LogText& line) {
-                const std::lock_guard guard(lock_);
-                lines_.push_back(line.text());
-            });
+            RecorderConfiguration{.paths = {"/home"}}, queue, queue, executor_.clock(), lines_.log());
     }
 
     /// What is on its way to the queues runs, fills included.
@@ -51,11 +48,7 @@ protected:
     }
 
     /// What the recorder said since the last call.
-    std::vector<std::string> takeLines()
-    {
-        const std::lock_guard guard(lock_);
-        return std::exchange(lines_, {});
-    }
+    std::vector<std::string> takeLines() { return lines_.takeTexts(); }
 
     std::vector<std::string> paths() const
     {
@@ -80,8 +73,7 @@ protected:
     std::shared_ptr<JournalStore> journal_ = JournalStore::open(folder_ / "store.sqlite", {});
     std::shared_ptr<JournalStore> fillJournal_ = JournalStore::open(folder_ / "store.sqlite", {});
     std::shared_ptr<TestEventSource> source_ = std::make_shared<TestEventSource>(100);
-    std::mutex lock_;
-    std::vector<std::string> lines_;
+    LogLines lines_;
 };
 
 TEST_F(JournalRecorderTest, RecordsLiveAndClaimsAtEachCheckpoint)

@@ -4,7 +4,7 @@
 #include "Sources/Index/PreferencesBackupCatalog.h"
 #include "Sources/Index/Sampling/BackupStatusMonitor.h"
 #include "Sources/Pipeline/LivePipeline.h"
-#include "Tests/Sources/Pipeline/LogLines.h"
+#include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
 

@@ -6,6 +6,7 @@
 #include "Sources/Scanner/LiveBackupScanner.h"
 #include "Sources/Scanner/ScannerLoop.h"
 #include "Sources/Versions/VersionCache.h"
+#include "Tests/Support/LogLines.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
@@ -39,9 +40,8 @@ protected:
 
     ScannerServices services()
     {
-        ScannerServices live = liveScannerServices(
-            indexFile, configuration, activity,
-            [this](PipelineLogLevel, const LogText& text) { log += text.text() + "\n"; }, [this] { return connected; });
+        ScannerServices live =
+            liveScannerServices(indexFile, configuration, activity, lines.log(), [this] { return connected; });
         live.conditions = std::make_shared<Conditions>();
         return live;
     }
@@ -83,7 +83,7 @@ protected:
         std::make_shared<BackupStatusMonitor>([] { return TMUtil::status(); }, platform::Time::now);
     std::vector<std::string> connected;
     std::vector<PracticeBackup> made;
-    std::string log;
+    LogLines lines;
 };
 
 TEST_F(LiveScannerTest, FindsOutWhatOlderBackupsChanged)
@@ -94,7 +94,7 @@ TEST_F(LiveScannerTest, FindsOutWhatOlderBackupsChanged)
     ScannerLoop loop(configuration, live);
     while (!loop.step().seconds) {
     }
-    EXPECT_EQ(loop.context().state.status().phase(), Phase::idle) << log;
+    EXPECT_EQ(loop.context().state.status().phase(), Phase::idle) << testing::PrintToString(lines.texts());
     EXPECT_THAT(changes(made[1]), ElementsAre("modified Documents/kept.txt", "added Documents/new.txt"));
     EXPECT_THAT(changes(made[2]), ElementsAre("removed Documents/old.txt"));
     live.onStop();
@@ -146,15 +146,15 @@ TEST_F(LiveScannerTest, ConnectsADiskImageForTheUserAndEjectsIt)
         }
     };
     work();
-    EXPECT_TRUE(loop.context().state.status().offersNetworkScan()) << log;
-    EXPECT_TRUE(loop.userScans().start()) << log;
+    EXPECT_TRUE(loop.context().state.status().offersNetworkScan()) << testing::PrintToString(lines.texts());
+    EXPECT_TRUE(loop.userScans().start()) << testing::PrintToString(lines.texts());
     connected = loop.context().state.read([](const auto& fields) { return fields.session.value().devices; });
     work();
-    EXPECT_EQ(loop.context().state.status().phase(), Phase::idle) << log;
+    EXPECT_EQ(loop.context().state.status().phase(), Phase::idle) << testing::PrintToString(lines.texts());
     EXPECT_THAT(changes(made[2]), ElementsAre("removed Documents/old.txt"));
     connected.clear();
     work();
-    EXPECT_THAT(log, testing::HasSubstr("backfill: ejected ")) << log;
+    EXPECT_THAT(lines.texts(), testing::Contains(testing::HasSubstr("backfill: ejected ")));
     live.onStop();
 }
 
