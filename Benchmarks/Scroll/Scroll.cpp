@@ -3,6 +3,7 @@
 
 #include <QApplication>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>

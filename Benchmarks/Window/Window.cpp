@@ -170,11 +170,12 @@ double run(int scale)
 int main(int count, char** arguments)
 {
     const Application application(count, arguments, "Quillmere");
-    const double slower = run(1); // the first window also loads fonts, symbols and icons
-    run(2);
+    const double plain = run(1); // the first window also loads fonts, symbols and icons
+    const double slower = std::max(plain, run(2));
     rusage usage{};
     ::getrusage(RUSAGE_SELF, &usage);
     std::printf("peak memory %ld MB\n", usage.ru_maxrss / 1024);
+    std::printf("no rival: a budget of %.0f ms against the average frame of the slower job and scale\n", frameBudget);
     std::printf("window ratio %.2f\n", frameBudget / slower);
     return 0;
 }
