@@ -20,7 +20,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 namespace platform::timemachine {
@@ -30,6 +32,9 @@ constexpr std::size_t rememberedAttempts = 10;
 /// How long before its date a backup with a given date began, and took its snapshot.
 constexpr double givenDuration = 60;
 constexpr double givenSnapshotAge = 45;
+
+/// The engine takes two dates that are up to two seconds apart for those of one backup.
+constexpr double shortestPause = 3;
 
 /// For the backup's own folders and attributes, beyond the estimate for the data.
 constexpr Space spareSpace{256 << 10, 64};
@@ -73,6 +78,16 @@ Destination chooseDestination(const std::string& id)
     if (!chosen)
         throw BackupError("The backup disk is not available.");
     return *chosen;
+}
+
+void pauseAfterLatestBackup()
+{
+    double pause = 0;
+    for (const Destination& destination : BackupPreferences::read().destinations) {
+        const double age = destination.backups.empty() ? shortestPause : Time::now() - destination.backups.back();
+        pause = std::max(pause, age < -shortestPause ? 0 : shortestPause - age);
+    }
+    std::this_thread::sleep_for(std::chrono::duration<double>(pause));
 }
 
 std::string microseconds(Time time) { return concat(static_cast<std::int64_t>(std::llround(time.seconds * 1e6))); }
@@ -123,6 +138,8 @@ public:
         enter(phase::starting);
         disk_ = attached_.emplace(destination_).disk();
         requireLaterDate();
+        if (!options_.at)
+            pauseAfterLatestBackup();
         tolerating("noting the attempt", [&] { rememberAttempt(); });
         if (const std::optional<std::string> refusal = refusalOf(destination_))
             throw BackupError(*refusal);
