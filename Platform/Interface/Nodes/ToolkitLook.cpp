@@ -41,7 +41,8 @@ constexpr const char* menuStyleSheet = R"(
     QMenu::icon, QMenu::indicator { left: 6px; width: 14px; height: 14px; })";
 
 constexpr const char* fileDialogStyleSheet = R"(
-    QDialogButtonBox { button-layout: 1; } /* the default button last, as in alerts and sheets */
+    QDialogButtonBox { button-layout: 1; /* the default button last, as in alerts and sheets */
+        dialogbuttonbox-buttons-have-icons: 0; }
     QLabel, QLineEdit, QComboBox, QAbstractItemView { color: $primary; }
     QPushButton { background: $button; color: $primary; border: 1px solid $edge; border-radius: 6px;
         padding: 3px 12px; min-width: 56px; outline: none; }
