@@ -77,6 +77,7 @@ bool show(const std::optional<std::string>& pictureFolder)
     Children children;
     std::cout << "Making a practice machine with a month of backups (your own files are not touched)" << std::endl;
     IndexedMachine machine({.timeZone = "", .keepsStoreOutsideHome = true});
+    ::setenv("TMPDIR", machine.folder().c_str(), 1); // the copies that previews need are removed with the machine
     demonstration::liveAMonth(machine);
     timemachine::BackupPreferences::change([](auto& preferences) { preferences.isAutomatic = true; });
     const bool succeeded = children.isInterrupted() ||
