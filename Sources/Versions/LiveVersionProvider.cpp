@@ -59,6 +59,13 @@ void LiveVersionProvider::forgetLocalSnapshots()
     snapshotList_.reset();
 }
 
+/// The remembered list would send the next attempt to the same deleted snapshot.
+void LiveVersionProvider::noteFailure(const ReadError& error)
+{
+    if (error.kind() == ReadError::Kind::snapshotGone)
+        forgetLocalSnapshots();
+}
+
 VersionSource LiveVersionProvider::source(const BrowseBackup& backup, bool isFolder)
 {
     if (isFolder)
@@ -98,7 +105,12 @@ void LiveVersionProvider::releaseCopies(const std::set<std::string>& stillInUse)
 std::string LiveVersionProvider::read(const VersionReader::Request& request,
     const VersionReader::CancellationTest& isCancelled, const VersionReader::StageCallback& progress)
 {
-    return reader_->read(request, isCancelled, progress);
+    try {
+        return reader_->read(request, isCancelled, progress);
+    } catch (const ReadError& error) {
+        noteFailure(error);
+        throw;
+    }
 }
 
 Restorer::Result LiveVersionProvider::restore(const std::string& path, const BrowseBackup& backup,
@@ -106,7 +118,13 @@ Restorer::Result LiveVersionProvider::restore(const std::string& path, const Bro
     const std::function<void(const Restorer::Stage&)>& progress)
 {
     const Restorer restorer(reader_, restoreLedger_);
-    return restorer.restore({path, source(backup, false), folder, name, backup.date}, isCancelled, progress);
+    try {
+        return restorer.restore({path, source(backup, false), folder, name, backup.date}, isCancelled, progress);
+    } catch (const RestoreError& error) {
+        if (error.cause())
+            noteFailure(*error.cause());
+        throw;
+    }
 }
 
 bool LiveVersionProvider::isFreeToRead(const VersionSource& source)
@@ -190,8 +208,7 @@ BackupStat LiveVersionProvider::statItem(const std::string& readPath, const Brow
             return BackupStat::fromStat(item.path, item.info, item.isStopped);
         });
     } catch (const ReadError& error) {
-        if (error.kind() == ReadError::Kind::snapshotGone)
-            forgetLocalSnapshots();
+        noteFailure(error);
         if (error.kind() != ReadError::Kind::fileNotInBackup)
             throw;
         stat.state = BackupObservation::State::absent;

@@ -39,7 +39,7 @@ public:
         const std::string& name, const VersionReader::CancellationTest& isCancelled,
         const std::function<void(const Restorer::Stage&)>& progress) override;
 
-    /// The next question about a source reads the list of snapshots again.
+    /// The next question about a source reads the list of snapshots again. So it does after any `snapshotGone`.
     void forgetLocalSnapshots();
 
     /// Whether the source can be read without a mount of a backup and without a turn at the backup disk.
@@ -69,6 +69,7 @@ private:
 
     bool isFresh(platform::Time at) const;
     std::vector<LocalSnapshot> snapshotList();
+    void noteFailure(const ReadError& error);
     std::vector<BackupPoint> storedPoints();
     BackupFolder listFolderOnce(const std::string& path, const BrowseBackup& backup,
         const BackupFolderEntry::CountsItems& countsItems, const VersionReader::CancellationTest& isCancelled,

@@ -80,6 +80,24 @@ TEST_F(VersionProvider, KnowsWhenTheSnapshotBehindABackupWasTaken)
     EXPECT_EQ(VersionSourcing::exactDate(SnapshotDate{{3}, false}), std::nullopt);
 }
 
+TEST_F(VersionProvider, ASnapshotThatTurnsOutToBeGoneIsNotOfferedAgain)
+{
+    snapshots->known[0].name = "com.apple.TimeMachine.1970-01-01-001630.local"; // the machine has no such snapshot
+    VersionReader::Request request;
+    request.path = machine.path("a");
+    request.backupKey = backup.id;
+    request.source = provider->source(backup, false);
+    const auto never = [] { return false; };
+    EXPECT_THROW(provider->read(request, never, [](VersionReader::Stage) {}), ReadError);
+    provider->source(backup, false);
+    EXPECT_EQ(snapshots->calls, 2);
+
+    EXPECT_THROW(
+        provider->restore(request.path, backup, machine.home(), "a", never, [](const Restorer::Stage&) {}), RestoreError);
+    snapshots->fails = true;
+    EXPECT_EQ(provider->source(backup, false).kind, VersionSource::Kind::backup);
+}
+
 TEST_F(VersionProvider, RestoresNothingFromABackupThatIsGone)
 {
     snapshots->fails = true;
