@@ -8,9 +8,11 @@
 
 #include <QFile>
 #include <QFont>
+#include <QFontMetricsF>
 #include <QImageReader>
 #include <QMimeDatabase>
 #include <QPainter>
+#include <QTextOption>
 
 #include <algorithm>
 #include <cmath>
@@ -68,8 +70,8 @@ QImage pageOf(const std::string& path, QSize room)
         room);
 }
 
-/// The beginning of a text, on a page.
-QImage textOf(const std::string& path, QSize room)
+/// The first lines of a text, filling the room in type that can be read.
+QImage textOf(const std::string& path, QSize room, double scale)
 {
     QFile file(QFile::decodeName(path.c_str()));
     if (!file.open(QIODevice::ReadOnly))
@@ -77,22 +79,25 @@ QImage textOf(const std::string& path, QSize room)
     const QByteArray bytes = file.read(ThumbnailLimits::textBytes);
     if (bytes.contains('\0'))
         return {};
-    constexpr double proportion = 0.77; // of a letter page
-    const int height = std::min(room.height(), static_cast<int>(room.width() / proportion));
-    QImage page(std::max(1, static_cast<int>(height * proportion)), std::max(1, height), QImage::Format_RGB32);
+    QImage page(room, QImage::Format_RGB32);
     page.fill(Qt::white);
     QPainter painter(&page);
+    constexpr double largestType = 14; // points
+    const int typeSize = std::max(4, std::min(room.height() / 16, static_cast<int>(largestType * scale)));
     QFont font(QStringLiteral("DejaVu Sans Mono"));
-    font.setPixelSize(std::max(4, height / 46));
+    font.setPixelSize(typeSize);
     painter.setFont(font);
     painter.setPen(QColor(50, 50, 55));
-    const int margin = height / 16;
-    painter.drawText(
-        page.rect().adjusted(margin, margin, -margin, -margin), Qt::AlignLeft | Qt::AlignTop, QString::fromUtf8(bytes));
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    QRect lines = page.rect().adjusted(typeSize, typeSize, -typeSize, -typeSize);
+    const int linePitch = static_cast<int>(std::ceil(QFontMetricsF(font).lineSpacing()));
+    lines.setHeight(lines.height() - lines.height() % linePitch); // no line is cut through
+    painter.drawText(lines, QString::fromUtf8(bytes).replace(u'\t', QLatin1String("    ")), wrapping);
     return page;
 }
 
-QImage make(const std::string& path, QSize room)
+QImage make(const std::string& path, QSize room, double scale)
 {
     const auto item = files::info(path);
     if (!item || item->kind != FileInfo::Kind::file || !path.starts_with('/'))
@@ -103,7 +108,7 @@ QImage make(const std::string& path, QSize room)
         return size <= ThumbnailLimits::imageBytes ? pictureOf(path, room) : QImage();
     if (type.name() == QLatin1String("application/pdf"))
         return size <= ThumbnailLimits::documentBytes ? pageOf(path, room) : QImage();
-    return type.inherits(QStringLiteral("text/plain")) ? textOf(path, room) : QImage();
+    return type.inherits(QStringLiteral("text/plain")) ? textOf(path, room, scale) : QImage();
 }
 
 } // namespace
@@ -112,7 +117,7 @@ ImageData makeThumbnail(const std::string& path, Size size, double scale)
 {
     needToolkit();
     try {
-        QImage image = make(path, pixelsFor(size, scale));
+        QImage image = make(path, pixelsFor(size, scale), scale);
         image.setDevicePixelRatio(scale);
         return ImageData(std::move(image));
     } catch (const std::exception&) { // no tool for it, or the file has gone: its icon is enough
