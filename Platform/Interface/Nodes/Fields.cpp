@@ -145,9 +145,6 @@ protected:
         auto edit = std::make_unique<QDateEdit>();
         edit->setCalendarPopup(true);
         edit->setFrame(false);
-        // The view draws the arrow.
-        edit->setStyleSheet(QStringLiteral("QDateEdit { background: transparent; border: none; }"
-                                           "QDateEdit::drop-down { border: none; width: 14px; }"));
         edit->setDisplayFormat(dateFormat(edit->locale()));
         QObject::connect(edit.get(), &QDateEdit::dateChanged, edit.get(), [this](QDate date) { choose(date); });
         return edit;
@@ -167,7 +164,7 @@ protected:
         if (edit.date() != dateOf(values().day))
             edit.setDate(dateOf(values().day));
         if (const ColorScheme scheme = environment().colorScheme; std::exchange(styledFor_, scheme) != scheme)
-            styleCalendar(*edit.calendarWidget(), scheme);
+            styleDateField(edit, scheme);
         edit.setAccessibleName(toQt(values().label));
         repaint();
     }

@@ -303,9 +303,9 @@ void ListNode::drawChildren(Painting& painting, Point origin)
     bar_.draw(painting, origin, frame().size(), position(), scheme);
     painting.exposed = outer;
     if (isBordered) {
-        painter.setRenderHint(QPainter::Antialiasing, false);
-        painter.setPen(toQt(Color::separator.in(scheme)));
-        painter.drawRect(toQt(area).adjusted(0, 0, -1, -1));
+        painter.setPen(QPen(toQt(Color::separator.in(scheme)), 1, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(toQt(area).adjusted(0.5, 0.5, -0.5, -0.5));
     }
     painter.restore();
 }

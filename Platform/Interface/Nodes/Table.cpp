@@ -47,7 +47,6 @@ struct TableView {
         return GeometryReader([this](Size size) {
             constexpr double sides = 32;
             const auto widths = columnWidths(columns, size.width - sides);
-            const Color behind = style.kind == List::Kind::bordered ? Color::textBackground : Color::clear;
             Elements titles;
             for (std::size_t index = 0; index < widths.size(); ++index)
                 titles.push_back(
@@ -61,15 +60,17 @@ struct TableView {
                         frame({.width = widths[column], .alignment = {columns[column].alignment, Vertical::center}}));
                 return HStack({.spacing = gap}, std::move(cells)) | speech({.children = Speech::Children::combined});
             };
+            const Element header = HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
+                                   foreground(Color::secondary) | frame({.height = 24}) | fillWidth() | unspoken();
+            // A bordered list draws its own border, whose top edge takes the place of the header's bottom edge.
             return VStack({.spacing = 0},
-                       {
-                           HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
-                               foreground(Color::secondary) | frame({.height = 24}) | fillWidth() | background(behind) |
-                               unspoken(),
-                           Divider(),
-                           List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
-                       }) |
-                   border(style.kind == List::Kind::bordered ? Color::separator : Color::clear, Shape::rectangle());
+                {
+                    style.kind == List::Kind::bordered
+                        ? header | padding({.bottom = 2}) | background(Color::textBackground) |
+                              border(Color::separator, Shape::rectangle()) | padding({.bottom = -1})
+                        : group({header, Divider()}),
+                    List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
+                });
         });
     }
 };

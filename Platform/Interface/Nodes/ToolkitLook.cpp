@@ -6,6 +6,7 @@
 
 #include <QAbstractFileIconProvider>
 #include <QCalendarWidget>
+#include <QDateEdit>
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QHeaderView>
@@ -66,6 +67,13 @@ constexpr const char* fileDialogStyleSheet = R"(
     QScrollBar::handle { background: $tertiary; border-radius: 3px; margin: 2px; min-height: 24px; min-width: 6px; }
     QScrollBar::add-line, QScrollBar::sub-line { width: 0; height: 0; }
     QScrollBar::add-page, QScrollBar::sub-page { background: transparent; })";
+
+/// A widget with a style sheet ignores its palette, so the colours are named here. The view draws the arrow.
+constexpr const char* dateFieldStyleSheet = R"(
+    QDateEdit { background: transparent; border: none; color: $primary;
+        selection-background-color: $selection; selection-color: white; }
+    QDateEdit:disabled { color: $tertiary; }
+    QDateEdit::drop-down { border: none; width: 14px; })";
 
 constexpr const char* calendarStyleSheet = R"(
     QCalendarWidget { background: $card; border: 1px solid $edge; }
@@ -206,8 +214,10 @@ void simplifyFileDialog(QFileDialog& dialog)
     }
 }
 
-void styleCalendar(QCalendarWidget& calendar, ColorScheme scheme)
+void styleDateField(QDateEdit& field, ColorScheme scheme)
 {
+    field.setStyleSheet(withColors(dateFieldStyleSheet, scheme));
+    QCalendarWidget& calendar = *field.calendarWidget();
     calendar.setStyleSheet(withColors(calendarStyleSheet, scheme));
     calendar.setMinimumSize(300, 224);
     setButtonSymbol(calendar, "qt_calendar_prevmonth", "chevron.backward", scheme);

@@ -7,7 +7,7 @@
 
 #include <string>
 
-class QCalendarWidget;
+class QDateEdit;
 class QFileDialog;
 class QMenu;
 
@@ -27,6 +27,6 @@ void popUpMenu(QMenu* menu, QPoint corner, ColorScheme scheme);
 void simplifyFileDialog(QFileDialog& dialog);
 /// Both again whenever the colour scheme changes.
 void colorFileDialog(QFileDialog& dialog, ColorScheme scheme);
-void styleCalendar(QCalendarWidget& calendar, ColorScheme scheme);
+void styleDateField(QDateEdit& field, ColorScheme scheme);
 
 } // namespace platform::ui

@@ -1,6 +1,7 @@
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
 
+#include <QImage>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -233,6 +234,18 @@ TEST(Fields, PickersAndDays)
 
     Shown closed(DateField("Day", {model, &Model::day}) | disabled());
     EXPECT_THAT(closed.spoken(), testing::HasSubstr("disabled"));
+}
+
+TEST(DateField, ItsDigitsAreLightOnceTheSchemeIsDark)
+{
+    Shown shown(DateField("Day", Binding<platform::Time>::constant({1.7e9})) | background(Color::windowBackground));
+    shown.image();
+    shown.setEnvironment({.colorScheme = ColorScheme::dark, .scale = 2});
+    const QImage picture = shown.image().image();
+    int lightest = 0;
+    for (int x = picture.width() / 8; x < picture.width() / 2; ++x)
+        lightest = std::max(lightest, picture.pixelColor(x, picture.height() / 2).lightness());
+    EXPECT_GT(lightest, 160);
 }
 
 TEST(ScrollView, ClipsAndReports)
