@@ -212,7 +212,10 @@ void Restores::finishRestore(const VersionKey& key, std::optional<RestoreState> 
         unseen_.erase(key);
     else
         unseen_.insert(key);
+    const bool succeeded = result && std::holds_alternative<RestoreDone>(*result);
     setState(key, std::move(result));
+    if (succeeded)
+        context_.restored();
 }
 
 void Restores::cancelRestore(const VersionKey& key)

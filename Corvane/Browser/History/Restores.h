@@ -33,6 +33,7 @@ public:
         std::function<BrowserText()> text;
         std::function<bool()> isActive;               // whether a window is open
         std::function<std::shared_ptr<void>()> owner; // held while a restore runs, so that its result is not lost
+        std::function<void()> restored = [] {};       // after each restore that succeeded
     };
 
     explicit Restores(Context context) : context_(std::move(context)) {}

@@ -258,6 +258,7 @@ private:
     void scheduleRefreshes();
     void pollStatus();
     void refreshPeriodically();
+    void refreshRiskAfterRestore();
 
     Observed<platform::Time> today_{platform::Time::distantPast()};
     bool isWindowVisible_ = true;
