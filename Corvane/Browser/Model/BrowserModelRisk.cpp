@@ -28,8 +28,8 @@ void BrowserModel::reloadRisk(bool quiet)
         });
 }
 
-/// A document that is back in its place is no longer at risk. Other sections wait for their next refresh: a reload could
-/// move the selection away from the restore's result.
+/// A document that is back in its place is no longer at risk. Other sections wait for their next refresh: a reload
+/// could move the selection away from the restore's result.
 void BrowserModel::refreshRiskAfterRestore()
 {
     if (!isActive)

@@ -63,14 +63,14 @@ struct TableView {
             const Element header = HStack({.spacing = gap}, std::move(titles)) | font(11, Weight::medium) |
                                    foreground(Color::secondary) | frame({.height = 24}) | fillWidth() | unspoken();
             // A bordered list draws its own border, whose top edge takes the place of the header's bottom edge.
-            return VStack({.spacing = 0},
-                {
-                    style.kind == List::Kind::bordered
-                        ? header | padding({.bottom = 2}) | background(Color::textBackground) |
-                              border(Color::separator, Shape::rectangle()) | padding({.bottom = -1})
-                        : group({header, Divider()}),
-                    List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
-                });
+            return VStack(
+                {.spacing = 0}, {
+                                    style.kind == List::Kind::bordered
+                                        ? header | padding({.bottom = 2}) | background(Color::textBackground) |
+                                              border(Color::separator, Shape::rectangle()) | padding({.bottom = -1})
+                                        : group({header, Divider()}),
+                                    List(selection, style, {{.id = "rows", .rows = {rows.count, rows.row, row}}}),
+                                });
         });
     }
 };

@@ -92,8 +92,8 @@ TEST_F(VersionProvider, ASnapshotThatTurnsOutToBeGoneIsNotOfferedAgain)
     provider->source(backup, false);
     EXPECT_EQ(snapshots->calls, 2);
 
-    EXPECT_THROW(
-        provider->restore(request.path, backup, machine.home(), "a", never, [](const Restorer::Stage&) {}), RestoreError);
+    EXPECT_THROW(provider->restore(request.path, backup, machine.home(), "a", never, [](const Restorer::Stage&) {}),
+        RestoreError);
     snapshots->fails = true;
     EXPECT_EQ(provider->source(backup, false).kind, VersionSource::Kind::backup);
 }

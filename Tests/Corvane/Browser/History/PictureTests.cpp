@@ -201,7 +201,8 @@ private:
     {
         fakes::Browser& browser = next();
         platform::files::writeQuickly(browser.path,
-            "Plan for the hall\n\nThe tiles come in the second week of October, if the supplier keeps to the date. Until "
+            "Plan for the hall\n\nThe tiles come in the second week of October, if the supplier keeps to the date. "
+            "Until "
             "then:\n\n\t1. Take up the old floor\n\t2. Level the screed\n\t3. Ask for a second offer\n\t4. Order "
             "grout\n\t5. Call the painter\n");
         FileHistory& history = browser.history;

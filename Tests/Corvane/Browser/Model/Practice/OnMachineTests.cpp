@@ -169,7 +169,8 @@ void BrowserOnMachine::restoreALastCopy()
     model->setSelection("risk|" + machine.path(plan));
     restore(model->selectedRiskItem()->risk.version, plan);
     EXPECT_EQ(machine.read(plan), planContents);
-    EXPECT_TRUE(waitUntil([&] { return (*model->risk)->items.empty() && !model->hasRiskItems; })) << "without a refresh";
+    EXPECT_TRUE(waitUntil([&] { return (*model->risk)->items.empty() && !model->hasRiskItems; }))
+        << "without a refresh";
 }
 
 /// The index has never heard of this file: it has not changed since the first backup, and the journal misses its
