@@ -19,6 +19,8 @@ using namespace wording;
 
 namespace {
 
+constexpr double leastSelectionWordsWidth = 160;
+
 /// The strip as it is laid out for one width.
 class LaidOutStrip {
 public:
@@ -92,8 +94,11 @@ private:
 
     Element cell(const GlanceStripGeometry::Layout::Item& item) const
     {
-        const Element bar = GlanceStripSlotView{item.slot, item.width, layout_.barWidth, bars_.maxCount,
-            bars_.barHelp(item.slot.lastBackupID()), selectedKey_, strip_.select};
+        const std::int64_t key = item.slot.lastBackupID();
+        Element bar = GlanceStripSlotView{
+            item.slot, item.width, layout_.barWidth, bars_.maxCount, bars_.barHelp(key), selectedKey_, strip_.select};
+        if (layout_.scrolls)
+            bar = bar | revealed(selectedKey_ == key ? std::optional(1) : std::nullopt);
         if (!item.breakBefore)
             return bar | offset(item.x, 0);
         const Element mark =
@@ -159,10 +164,14 @@ private:
         const Element words = Text(selectionWords(key)) | foreground(Color::secondary) | lineLimit(1) |
                               tooltip(bars_.barHelp(key)) | fillWidth(Horizontal::leading) |
                               onBackupLink([select = strip_.select](std::int64_t later) { select(later); });
-        const Element link = when(strip_.listed(key), [&] {
-            return Button(showTitle(key), [show = strip_.show, key] { show(key); }) | linkButtons() | idealSize();
-        });
-        return HStack({.spacing = 20}, {words, link}) | font(11);
+        const Element link = when(strip_.listed(key),
+            [&] { return Button(showTitle(key), [show = strip_.show, key] { show(key); }) | linkButtons(); });
+        // In a narrow strip the link would leave no room for the words, so it goes below them.
+        return ViewThatFits(Axis::horizontal,
+                   {HStack(
+                        {.spacing = 20}, {words | frame({.idealWidth = leastSelectionWordsWidth}), link | idealSize()}),
+                       VStack({.alignment = Horizontal::leading, .spacing = 4}, {words, link | idealHeight()})}) |
+               font(11);
     }
 
     Handler<bool(const KeyPress&)> keyHandler() const

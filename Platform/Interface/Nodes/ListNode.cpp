@@ -14,6 +14,7 @@ namespace {
 /// How far the shape of a selected row stays away from the list's sides, and the row's content from that shape.
 constexpr double sideInset = 8;
 constexpr double contentInset = 8;
+constexpr double gapToScrollBar = 2; // from the selection's highlight
 
 double estimatedHeight(List::Kind kind, bool isHeader) { return isHeader ? 30 : kind == List::Kind::sidebar ? 28 : 32; }
 
@@ -256,7 +257,9 @@ void ListNode::drawRowBackground(Painting& painting, Point origin, const Item& i
     const bool isSelected = !item.isHeader && !item.known.id.empty() && values().selected == item.known.id;
     if (isSelected) {
         const Color fill = hasFocus_ ? environment().tint.opacity(0.22) : Color::primary.opacity(0.09);
-        const Rect shape{row.x + sideInset, row.y, row.width - 2 * sideInset, row.height};
+        const Rect thumb = bar_.thumb(frame().size(), position());
+        const double end = thumb.isEmpty() ? row.maxX() - sideInset : origin.x + thumb.x - gapToScrollBar;
+        const Rect shape{row.x + sideInset, row.y, end - row.x - sideInset, row.height};
         painting.painter.setRenderHint(QPainter::Antialiasing);
         painting.painter.fillPath(
             toQt(Path().addRoundedRect(snapped(shape, painting.scale), 6)), toQt(fill.in(scheme)));

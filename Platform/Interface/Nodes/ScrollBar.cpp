@@ -5,7 +5,7 @@
 namespace platform::ui {
 namespace {
 
-constexpr double thickness = 7;
+constexpr double thickness = 6;
 constexpr double margin = 2;
 constexpr double shortest = 28;
 

@@ -1,5 +1,6 @@
 #include "Corvane/Browser/Find/FindInBackupsBanner.h"
 #include "Corvane/Browser/Glance/GlanceHeadline.h"
+#include "Corvane/Browser/Glance/GlanceListActions.h"
 #include "Corvane/Browser/Glance/GlanceRow.h"
 #include "Corvane/Browser/Glance/GlanceScanPanel.h"
 #include "Corvane/Browser/Glance/GlanceStripLegend.h"
@@ -116,6 +117,39 @@ TEST(GlancePage, ASelectedBackupShowsAsItsDayInANarrowStrip)
 
     EXPECT_LT(page.shown.all<GlanceStripSlotView>().size(), backups.size());
     page.waitFor([&] { return page.shown.hasText("Show Day’s Last Backup in All Changes"); });
+    EXPECT_LE(page.shown.frameOf("Show Day’s Last Backup in All Changes").maxX(), 190);
+}
+
+TEST(GlancePage, AScrollingStripOpensAtItsEndAndFollowsTheSelection)
+{
+    SamplePage page({.edit = samples::addManyBackups, .size = {300, 900}});
+    const std::vector<GlanceStripSlotView> bars = page.shown.all<GlanceStripSlotView>();
+    const auto isInSight = [&](const GlanceStripSlotView& bar) {
+        return page.shown.tooltipAt(page.shown.frameOf(bar.help).center()) == bar.help;
+    };
+    EXPECT_FALSE(isInSight(bars.front()));
+    EXPECT_TRUE(isInSight(bars.back()));
+
+    ASSERT_TRUE(tabUntil(page.shown, Key::left, [&] { return page.model->selectedStripBackup().has_value(); }));
+    page.shown.type({Key::home});
+    EXPECT_TRUE(isInSight(bars.front()));
+    page.shown.type({Key::end});
+    EXPECT_TRUE(isInSight(bars.back()));
+}
+
+TEST(GlancePage, AnyNameKeepsItsRowsHeightAndReachesItsMenuUnchanged)
+{
+    SamplePage page({.edit = samples::useOddNames, .size = {560, 1400}});
+    const std::vector<GlanceRow> rows = page.shown.all<GlanceRow>();
+    ASSERT_EQ(rows.size(), samples::oddNames().size());
+    for (const GlanceRow& row : rows) {
+        SCOPED_TRACE(row.title());
+        EXPECT_EQ(Shown(row, {.width = 520}).size(), Shown(rows.front(), {.width = 520}).size());
+
+        const MenuItems menu = GlanceListActions{page.model, page.model->glance.get()}.rowMenu(row.item->id);
+        const auto hide = std::ranges::find(menu, "Show “" + row.title() + "” Under Hidden", &MenuItem::title);
+        EXPECT_NE(hide, menu.end());
+    }
 }
 
 TEST(GlancePage, KeysOpenFoldersAndHistories)

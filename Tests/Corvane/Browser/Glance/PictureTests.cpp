@@ -73,6 +73,8 @@ std::map<std::string, SamplePage::Setup> pages()
     pages["offer"] = {.edit = samples::addStretch, .status = withScanPanel(normal, GlanceScanOffer::Form::offer)};
     pages["quiet"] = {.edit = [](Glance& glance) { glance.setSections({}, {}); },
         .status = withScanPanel(normal, GlanceScanOffer::Form::line)};
+    pages["many"] = {.edit = samples::addManyBackups, .status = normal};
+    pages["names"] = {.edit = samples::useOddNames, .status = normal};
     pages["disks"] = {.scenario = SampleScenario::rareSingle,
         .edit = withSeveralDisks,
         .status = statusOf(SampleScenario::rareSingle)};

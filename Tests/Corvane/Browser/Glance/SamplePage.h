@@ -3,6 +3,8 @@
 #include "Corvane/Browser/Glance/GlanceView.h"
 #include "Corvane/Browser/Model/BrowserModel.h"
 #include "Corvane/Browser/Risk/RiskView.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
 #include "Sources/Samples/FixtureBrowser.h"
@@ -105,6 +107,42 @@ inline void addStretch(corvane::Glance& glance)
         inner->backup.listedWith = stretch;
         inner->backup.disk = "Travel SSD";
     }
+}
+
+/// A hundred backups, a minute apart, that can't be folded into days: too many for a narrow strip.
+inline void addManyBackups(corvane::Glance& glance)
+{
+    const corvane::GlanceBackupTally newest = glance.tallies.back();
+    glance.tallies.clear();
+    glance.dayTallies.clear();
+    for (int minutes = 99; minutes >= 0; --minutes) {
+        corvane::GlanceBackupTally& tally = glance.tallies.emplace_back(newest);
+        tally.backup.id -= minutes;
+        tally.backup.date = newest.date() - minutes * platform::durations::minute;
+        tally.changed += minutes % 7;
+    }
+}
+
+inline std::vector<std::string> oddNames()
+{
+    return {"plain.txt", "<b>R&D<b> %@ %1$lld.txt", "two\nlines\r\tand\u2028more.txt", std::string(251, 'W') + ".txt",
+        "תוכנית 2026.txt", "تقرير (نهائي).pdf", "Latin-1 \xE4\xFF.txt"};
+}
+
+/// Lists one changed document for each of `oddNames`, in a folder of the same name.
+inline void useOddNames(corvane::Glance& glance)
+{
+    const corvane::GlanceItem pattern =
+        *std::ranges::find_if(glance.changed().items, [](const corvane::GlanceItem& item) { return !item.folder; });
+    std::vector<corvane::GlanceItem> items;
+    for (const std::string& name : oddNames()) {
+        corvane::GlanceItem& item = items.emplace_back(pattern);
+        item.id = name;
+        item.change.path = platform::concat(platform::paths::parent(pattern.change.path), "/", name, "/", name);
+        item.change.isFolder = false;
+        item.change.package.reset();
+    }
+    glance.setSections({}, {items, std::ssize(items)});
 }
 
 } // namespace samples
