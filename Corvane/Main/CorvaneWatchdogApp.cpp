@@ -54,9 +54,11 @@ MenuItems CorvaneWatchdogApp::commands()
             .action = [&updates] { updates.checkForUpdates(); }});
     }
     items.push_back(separator());
+    // tr: Menu item that opens the application's settings.
     items.push_back({.title = UILanguage::localized("Settings…"),
         .action = [this] { SettingsWindowController::shared().show(delegate_.model); },
         .shortcut = KeyPress{.key = {","}, .command = true}});
+    // tr: Menu item that writes an email to support.
     items.push_back({.title = UILanguage::localized("Send Feedback…"), .action = [this] { delegate_.sendFeedback(); }});
     return items;
 }

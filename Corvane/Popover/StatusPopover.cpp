@@ -37,6 +37,7 @@ MenuItems moreMenuItems(const StatusPopover& popover)
 {
     const PopoverActions& actions = popover.actions;
     MenuItems items{
+        // tr: Item of the popover's More menu that reads Time Machine's status again.
         {.title = UILanguage::localized("Refresh Now"),
             .action = actions.refresh,
             .shortcut = commandAnd("r"),
@@ -45,11 +46,14 @@ MenuItems moreMenuItems(const StatusPopover& popover)
         {.title = UILanguage::localized("Open Time Machine Settings…"),
             .action = [perform =
                               actions.perform] { perform({WatchdogStatus::Action::Kind::openTimeMachineSettings}); }},
+        // tr: Switch in the popover's More menu and in Settings.
         menuSwitch(UILanguage::localized("Open at Login"), popover.openAtLogin),
     };
     if (popover.loginNeedsApproval)
+        // tr: Menu item and button that open the system's settings to approve the login item.
         items.push_back({.title = UILanguage::localized("Allow in Login Items…"), .action = actions.approveLoginItem});
     if (popover.updates)
+        // tr: Switch in the popover's More menu and in Settings.
         items.push_back(menuSwitch(UILanguage::localized("Check for Updates Automatically"), popover.updates->isOn));
 
     items.push_back(separator());
@@ -97,13 +101,16 @@ Element popoverFooterTexts(const StatusPopover& popover)
 
 Element popoverFooter(const StatusPopover& popover)
 {
+    // tr: Tooltip and screen reader name of the popover's menu button.
     const std::string more = UILanguage::localized("More");
     return HStack({.spacing = 8},
                {
                    popoverFooterTexts(popover) | fillWidth(Horizontal::leading),
+                   // tr: The popover's button that opens the window.
                    Button(UILanguage::localized("Open Quillmere"),
                        [&popover] { popover.actions.openBrowser(std::nullopt); }) |
                        controlSize(ControlSize::small) | shortcut(commandAnd("o")) | idealSize() |
+                       // tr: Tooltip of the popover's button “Open Quillmere”.
                        tooltip(UILanguage::localized("Open the Quillmere window (⌘O)")),
                    Menu(Symbol("ellipsis") | frame(28, 28), [&popover] { return moreMenuItems(popover); }) |
                        borderlessButtons() | tint(Color::secondary) | speech({.label = more}) | tooltip(more),

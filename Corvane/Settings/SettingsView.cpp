@@ -36,6 +36,7 @@ Element loginSection(const SettingsView& view)
 {
     return FormSection({
         settingsSwitch(UILanguage::localized("Open at Login"),
+            // tr: Settings, under “Open at Login”.
             UILanguage::localized("Quillmere starts when you log in, so it keeps watching your backups."),
             view.openAtLogin),
         when(view.loginNeedsApproval, [&] { return loginApprovalRow(view.approveLoginItem); }),
@@ -46,6 +47,7 @@ Element loginSection(const SettingsView& view)
 Element updatesSection(const Binding<bool>& automaticChecks)
 {
     return FormSection({settingsSwitch(UILanguage::localized("Check for Updates Automatically"),
+        // tr: Settings, under “Check for Updates Automatically”.
         UILanguage::localized("Quillmere looks for a new version once a day and asks before installing it."),
         automaticChecks)});
 }

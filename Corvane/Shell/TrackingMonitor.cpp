@@ -35,8 +35,7 @@ TrackingStatus::Phrases browserPhrases(Time now)
     const platform::Locale locale = UILanguage::currentLocale();
     const BrowserText wording{now, calendar, locale, platform::folders::home()};
     TrackingStatus::Phrases phrases = TrackingStatus::Phrases::standard(now, calendar, locale);
-    phrases.texts.dayAndTime = [wording](
-                                   Time date) { return wording.dateAndTime(date, BrowserText::DateForm::inSentence); };
+    phrases.texts.dayAndTime = [wording](Time date) { return wording.dateInSentence(date); };
     phrases.texts.time = [wording](Time date) { return wording.time(date); };
     return phrases;
 }

@@ -30,6 +30,7 @@ Element BuildingIndexView::body() const
                    }) |
                font(Font::callout) | speech({.children = Speech::Children::combined});
     };
+    // tr: Title of an empty page before the first backup is indexed.
     return EmptyPage(UILanguage::localized("Quillmere is still building its index"), "hourglass", description,
         {VStack({.spacing = 20}, {when(progress.bar, progressView),
                                      when(findInBackups, [&] { return FindInBackupsCard{findInBackups}; })})});

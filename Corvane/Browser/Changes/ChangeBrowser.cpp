@@ -18,10 +18,12 @@ using namespace platform::ui;
 namespace corvane {
 namespace {
 
+// tr: Beside the spinner while a page loads.
 Element loadingPage() { return Spinner(Text(UILanguage::localized("Loading changes…"))) | fill(); }
 
 Element errorPage(const std::string& message)
 {
+    // tr: Title over the error of loading a page.
     return EmptyPage(UILanguage::localized("Changes can’t be read"), "exclamationmark.triangle", message);
 }
 
@@ -29,7 +31,9 @@ Element errorPage(const std::string& message)
 Element emptyRiskPage(const RiskListing* risk)
 {
     if (!risk || !(risk->noBackupList || risk->severalDestinations)) {
+        // tr: Title of Last Copy at Risk where it lists nothing.
         return EmptyPage(UILanguage::localized("Nothing found at risk"), "exclamationmark.triangle",
+            // tr: Under “Nothing found at risk”.
             UILanguage::localized("Quillmere found no document whose last backed-up copy is about to be removed, in "
                                   "the backups it has indexed."));
     }
@@ -51,16 +55,22 @@ Element emptySectionPage(const BrowserModel& model)
 {
     const BrowserSection& section = model.section;
     if (section.isLocation()) {
+        // tr: Title of a location's page without changes. %@: the location's name.
         return EmptyPage(UILanguage::localized({"No changes in %@", model.locationTitle(section.path)}), "folder",
+            // tr: Under “No changes in …”.
             UILanguage::localized("Nothing changed here in the indexed backups."));
     }
     if (section == BrowserSection::filter(ChangeFilter::deleted))
+        // tr: Title of the page Deleted where it lists nothing.
         return EmptyPage(UILanguage::localized("Nothing deleted"), "trash",
+            // tr: Under “Nothing deleted”.
             UILanguage::localized("No deletions in the indexed backups."));
     if (section.isRisk())
         return emptyRiskPage(model.risk->get());
+    // tr: Title of All Changes where it lists nothing.
     return EmptyPage(UILanguage::localized("No changes yet"), "clock.arrow.circlepath",
         UILanguage::localized(
+            // tr: Under “No changes yet”. %@: what the index does now, a sentence of its own.
             {"Changes appear here once Quillmere has indexed a backup. %@", model.buildProgress().text}));
 }
 

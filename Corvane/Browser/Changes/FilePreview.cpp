@@ -50,6 +50,7 @@ Element FilePreview::body() const
                                                   }),
                                           });
     if (open) {
+        // tr: Tooltip and screen reader name of the inspector's preview, which opens Quick Look.
         const std::string help = UILanguage::localized("Show in Quick Look");
         tile = tile | onTap(open) | tooltip(help) |
                speech({.label = caption.value_or(help),

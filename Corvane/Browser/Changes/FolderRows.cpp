@@ -50,6 +50,7 @@ Element FolderRowView::body() const
 
 Element HiddenHeaderRow::body() const
 {
+    // tr: The change list's row that holds what Finder hides. %@: a count, “12 changes”.
     const std::string label = UILanguage::localized({"Hidden · %@", BrowserText::changeCount(counts.total(), false)});
     // tr: Help on the Hidden row of a backup group.
     const std::string help =

@@ -75,6 +75,7 @@ Element GroupHeader::body() const
     const bool isPending = std::holds_alternative<NotBackedUpYet>(group->header);
     const auto estimateMark = [&] {
         return Text("≈") | foreground(Color::tertiary) | tooltip(estimateHelp(*group, text)) |
+               // tr: What a screen reader says for the ≈ after a group's header.
                speech({.label = UILanguage::localized("estimated")});
     };
     const auto remarkView = [](const HeaderRemark& remark, std::size_t) {

@@ -49,6 +49,7 @@ Element PinnedFolderNote::body() const
             {"“%@” isn’t on this Mac any more. These are the changes Quillmere recorded while it was.",
                 model->locationTitle(*folder)});
         return noteBar("questionmark.folder", words,
+            // tr: Button and menu item that unpin a folder.
             Button(UILanguage::localized("Remove from Sidebar"), [this, folder] { model->unpinFolder(*folder); }) |
                 controlSize(ControlSize::small) | idealSize());
     }

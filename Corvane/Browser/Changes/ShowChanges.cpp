@@ -10,6 +10,7 @@ using namespace platform::ui;
 namespace corvane {
 namespace {
 
+// tr: Menu item and inspector link that pin a folder and show its changes.
 std::string showChangesTitle() { return UILanguage::localized("Show Changes in This Folder"); }
 
 } // namespace

@@ -25,6 +25,7 @@ MenuItems visibilityChoices(
     };
     for (const ChangeVisibility choice : {isHidden ? shown : hidden, isHidden ? hidden : shown})
         offer(BrowserText::treatmentMenuTitle(choice, name), choice);
+    // tr: Menu item that removes an override. %@: the file's or folder's name.
     offer(UILanguage::localized({"Use Finder’s Visibility for “%@”", name}), std::nullopt);
     items.push_back(separator());
     return items;
@@ -44,6 +45,7 @@ MenuItems treatmentMenu(const std::shared_ptr<BrowserModel>& model, const std::o
             append(items, visibilityChoices(model, folder, false, target->isHidden));
     }
     items.push_back(
+        // tr: Menu item that opens the Overrides sheet.
         {.title = UILanguage::localized("Overrides…"), .action = [model] { model->showsOverrides = true; }});
     return items;
 }

@@ -25,6 +25,7 @@ VersionHistoryButton::VersionHistoryButton(
 
 Element VersionHistoryButton::body() const
 {
+    // tr: The inspector's button that opens a file's history.
     return InspectorLink{{Text(UILanguage::localized("Version History")) | fillWidth(Horizontal::leading),
                              Text(versionCount) | foreground(Color::secondary) | idealSize()},
         [this] { model->openHistory(path); }};

@@ -34,11 +34,11 @@ Elements sameText(const ComparisonView& view, const LineDiff& diff)
     const std::string& right = view.right->inSentence;
     const std::string message =
         diff.isIdentical()
-            // tr: Under No difference. First %@: “Today, 14:10 backup”; second: the other side, “this Mac now” or “Fri
-            // 2 Oct, 11:10 backup”.
+            // tr: Under No difference. First %@: a backup's name, “Today, 14:10”; second: the other side, “this Mac
+            // now” or another backup's name.
             ? UILanguage::localized({"%@ holds the same text as %@.", left, right})
-            // tr: Under No difference. First %@: “Today, 14:10 backup”; second: the other side, “this Mac now” or “Fri
-            // 2 Oct, 11:10 backup”.
+            // tr: Under No difference. First %@: a backup's name, “Today, 14:10”; second: the other side, “this Mac
+            // now” or another backup's name.
             : UILanguage::localized({"%@ and %@: only the line break at the end differs.", left, right});
     // tr: Title of a note where two versions hold the same text.
     return {NoteBox{UILanguage::localized("No difference"), message}, leftAlone(view)};

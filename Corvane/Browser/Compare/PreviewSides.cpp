@@ -17,8 +17,8 @@ FileLookup onThisMac(const VersionPreview& preview)
 ComparedFile macFileBesideChange(const std::string& path, const NewerSide& side, const std::string& newerName)
 {
     if (side.kind == NewerSide::Kind::macSameAsBackup) {
-        // tr: Caption of the newer side when this Mac's file is the same as that backup's. %@: the backup's name, as
-        // “Today, %@ backup” and “%@ backup” read in your language.
+        // tr: Caption of the newer side when this Mac's file is the same as that backup's. %@: the backup's name,
+        // “Today, 14:10”.
         const std::string caption = UILanguage::localized({"%@ (same as this Mac)", newerName});
         return {path, caption, caption, true};
     }

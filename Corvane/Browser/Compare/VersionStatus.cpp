@@ -85,8 +85,7 @@ Element retryButton(const VersionStatus& view)
 
 Element failureNote(const VersionStatus& view, const VersionFailed& failure, const BrowserText& text)
 {
-    // tr: Title over an error reading a version. %@: the backup's name, as “Today, %@ backup” and “%@ backup” read in
-    // your language.
+    // tr: Title over an error reading a version. %@: the backup's name, “Today, 14:10”.
     const std::string title = UILanguage::localized({"%@ can’t be shown", text.backupName(view.key.backup.date)});
     return VStack({.alignment = Horizontal::leading, .spacing = 10},
         {

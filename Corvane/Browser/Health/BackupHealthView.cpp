@@ -34,7 +34,7 @@ Element spanBlock(const BackupHealthView& view, const BackupSpan& span)
 {
     const BrowserText& text = view.text;
     const auto day = [&](platform::Time date) { return text.shortDay(date); };
-    const auto moment = [&](platform::Time date) { return text.dateAndTime(date, BrowserText::DateForm::inSentence); };
+    const auto moment = [&](platform::Time date) { return text.dateInSentence(date); };
     const Element reach = healthColumn(
         2, {
                Text(span.goesBackText(text.now, text.calendar, day)) | font(12),

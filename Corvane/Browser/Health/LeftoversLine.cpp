@@ -13,9 +13,7 @@ namespace {
 Element leftoversSummary(const LeftoversLine& line)
 {
     const auto day = [&](platform::Time date) { return line.text.shortDay(date); };
-    const auto moment = [&](platform::Time date) {
-        return line.text.dateAndTime(date, BrowserText::DateForm::inSentence);
-    };
+    const auto moment = [&](platform::Time date) { return line.text.dateInSentence(date); };
     return VStack({.alignment = Horizontal::leading, .spacing = 2},
                {
                    Text(line.report.lineWithDiskName(day, line.destination)) | font(12) | idealHeight(),

@@ -21,21 +21,26 @@ BannerTitle titleForMissingBackups(const FindInBackupsHint& hint)
     if (!hint.indexStart)
         // tr: Title of the banner above search results.
         return {TextKey("The index is still being built."),
+            // tr: Title of the banner above search results, where the search has found something.
             TextKey("Not what you’re looking for? The index is still being built.")};
     if (hint.onlyRecentMissing && hint.recentAddedByItself)
         // tr: Title of the banner above search results.
         return {TextKey("The last few backups are still being scanned."),
+            // tr: Title of the banner above search results, where the search has found something.
             TextKey("Not what you’re looking for? The last few backups are still being scanned.")};
     if (hint.onlyRecentMissing)
         // tr: Title of the banner above search results.
         return {TextKey("The last few backups aren’t scanned yet."),
+            // tr: Title of the banner above search results, where the search has found something.
             TextKey("Not what you’re looking for? The last few backups aren’t scanned yet.")};
     if (hint.indexReachesOldest && hint.missingSince)
         // tr: Title of the banner above search results.
         return {TextKey("Some backups aren’t scanned yet."),
+            // tr: Title of the banner above search results, where the search has found something.
             TextKey("Not what you’re looking for? Some backups aren’t scanned yet.")};
     // tr: Title of the banner above search results.
     return {TextKey("Older backups aren’t scanned yet."),
+        // tr: Title of the banner above search results, where the search has found something.
         TextKey("Not what you’re looking for? Older backups aren’t scanned yet.")};
 }
 

@@ -47,6 +47,7 @@ ListSection changesSection(const BrowserModel& model)
     add(BrowserSection::filter(ChangeFilter::deleted), "trash");
     if (model.hasRiskItems)
         add(BrowserSection::filter(ChangeFilter::lastCopyAtRisk), "exclamationmark.triangle", CorvaneAttention);
+    // tr: Header of the sidebar's section with At a Glance, All Changes and Deleted.
     return {"changes", Text(UILanguage::localized("Changes")), fixedRows(std::move(rows))};
 }
 

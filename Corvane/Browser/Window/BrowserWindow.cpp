@@ -38,7 +38,7 @@ std::optional<BackupSpan::GlanceLine> backupSpanLine(const BrowserWindow& window
     const BrowserText text = window.model->text();
     return window.status.glanceLine(text.now, text.calendar, latestJump(window), oldestMove(window),
         {.day = [&](platform::Time date) { return text.shortDay(date); },
-            .moment = [&](platform::Time date) { return text.dateAndTime(date, BrowserText::DateForm::inSentence); },
+            .moment = [&](platform::Time date) { return text.dateInSentence(date); },
             .full = [&](platform::Time date) { return text.fullDateAndTime(date); }});
 }
 
@@ -110,10 +110,12 @@ struct BrowserBar {
     Element body() const
     {
         const auto backButton = [this] {
+            // tr: Tooltip and screen reader name of the button that leaves a file's history.
             const std::string name = UILanguage::localized("Back");
             return Button(Symbol("chevron.backward"), [this] { model->leaveFileHistory(); }) |
                    shortcut({.key = Key::left, .option = true}) | tooltip(name) | speech({.label = name});
         };
+        // tr: Stands in the window's empty search field.
         const std::string prompt = UILanguage::localized("Find a file, even if it’s gone");
         const Binding<std::string> query(
             [this] { return *model->query; }, [this](std::string text) { model->setQuery(std::move(text)); });

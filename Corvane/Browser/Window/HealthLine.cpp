@@ -71,6 +71,7 @@ Element HealthLine::body() const
         padding({.horizontal = 10, .vertical = 8}) |
         background(selected ? Color::primary.opacity(0.08) : Color::clear, Shape::roundedRectangle(8));
 
+    // tr: Tooltip of the sidebar's health line.
     return Button(label, action) | plainButtons() | tooltip(UILanguage::localized("Open Backup Health")) |
            speech({.label = spokenHealth(words), .isSelected = selected}) |
            padding({.horizontal = 10, .top = 4, .bottom = 10});

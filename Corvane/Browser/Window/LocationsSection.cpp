@@ -49,6 +49,7 @@ MenuItems addFolderItems(const std::shared_ptr<BrowserModel>& model)
     }
     if (!model->pinStates->suggestions.empty())
         items.push_back(separator());
+    // tr: Item of the sidebar's + menu that opens a folder dialog.
     items.push_back({.title = UILanguage::localized("Other Folder…"),
         .action = [model] { PinFolderDialog::present(model); },
         .symbol = "folder",
@@ -63,6 +64,7 @@ struct AddFolderMenu {
     Element body() const
     {
         const auto hasFocus = state(false);
+        // tr: Tooltip and screen reader name of the + beside Locations in the sidebar.
         const std::string name = UILanguage::localized("Add Folder");
         return Menu(Symbol("plus") | font(11, Weight::semibold) | foreground(Color::secondary) | frame(16, 14),
                    [this] { return addFolderItems(model); }) |
@@ -129,6 +131,7 @@ std::optional<ListSection> locationsSection(const std::shared_ptr<BrowserModel>&
     if (rows.empty())
         return std::nullopt;
     const Element header = HStack(
+        // tr: Header of the sidebar's section with folders.
         {.spacing = 4}, {Text(UILanguage::localized("Locations")), Spacer(4), AddFolderMenu{model, showsAddButton}});
     return ListSection{"locations", header, fixedRows(std::move(rows))};
 }
@@ -143,6 +146,7 @@ MenuItems locationMenu(const std::shared_ptr<BrowserModel>& model, const std::st
         append(items, {{.title = UILanguage::localized("Remove from Sidebar"),
                            .action = [model, path] { model->unpinFolder(path); }},
                           separator()});
+    // tr: Item of a location's context menu that opens a folder dialog.
     items.push_back({.title = UILanguage::localized("Add Folder…"),
         .action = [model] { PinFolderDialog::present(model); },
         .isEnabled = !model->pinned->isFull()});

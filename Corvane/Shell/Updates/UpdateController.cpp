@@ -70,7 +70,11 @@ std::optional<platform::ui::Binding<bool>> UpdateController::automaticChecksBind
 
 std::string UpdateController::menuTitle(bool isUpdateAvailable)
 {
-    return isUpdateAvailable ? UILanguage::localized("Update Available…") : UILanguage::localized("Check for Updates…");
+    if (isUpdateAvailable)
+        // tr: Menu item that opens the update window once a scheduled check has found an update.
+        return UILanguage::localized("Update Available…");
+    // tr: Menu item that opens the update window and checks for an update.
+    return UILanguage::localized("Check for Updates…");
 }
 
 void UpdateController::announce(const Release& release)
