@@ -59,7 +59,9 @@ void TextBlock::set(QString text, std::vector<TextSpan> spans, TextStyle style)
 {
     text_ = std::move(text);
     // A file's name may contain line breaks; on a single line they are spaces.
-    text_.replace(QLatin1Char('\n'), style.lineLimit == 1 ? QChar::Space : QChar::LineSeparator);
+    text_.replace(QLatin1Char('\n'), QChar::LineSeparator);
+    if (style.lineLimit == 1)
+        text_.replace(QChar::LineSeparator, QChar::Space);
     spans_ = std::move(spans);
     style_ = std::move(style);
     const QFontMetricsF metrics(toQt(style_.font));

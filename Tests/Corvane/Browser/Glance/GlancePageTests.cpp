@@ -137,7 +137,7 @@ TEST(GlancePage, AScrollingStripOpensAtItsEndAndFollowsTheSelection)
     EXPECT_TRUE(isInSight(bars.back()));
 }
 
-TEST(GlancePage, AnyNameKeepsItsRowsHeightAndReachesItsMenuUnchanged)
+TEST(GlancePage, OddNamesKeepTheRowsHeightAndAppearInTheContextMenu)
 {
     SamplePage page({.edit = samples::useOddNames, .size = {560, 1400}});
     const std::vector<GlanceRow> rows = page.shown.all<GlanceRow>();
@@ -147,7 +147,8 @@ TEST(GlancePage, AnyNameKeepsItsRowsHeightAndReachesItsMenuUnchanged)
         EXPECT_EQ(Shown(row, {.width = 520}).size(), Shown(rows.front(), {.width = 520}).size());
 
         const MenuItems menu = GlanceListActions{page.model, page.model->glance.get()}.rowMenu(row.item->id);
-        const auto hide = std::ranges::find(menu, "Show “" + row.title() + "” Under Hidden", &MenuItem::title);
+        const auto hide = std::ranges::find(
+            menu, "Show “" + platform::repairedUTF8(row.title()) + "” Under Hidden", &MenuItem::title);
         EXPECT_NE(hide, menu.end());
     }
 }

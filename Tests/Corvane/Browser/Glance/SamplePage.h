@@ -140,7 +140,7 @@ inline void useOddNames(corvane::Glance& glance)
         item.id = name;
         item.change.path = platform::concat(platform::paths::parent(pattern.change.path), "/", name, "/", name);
         item.change.isFolder = false;
-        item.change.package.reset();
+        item.change.package = std::nullopt;
     }
     glance.setSections({}, {items, std::ssize(items)});
 }
