@@ -195,22 +195,28 @@ void WatchdogModel::setPopoverVisible(bool isVisible)
     trackingTimer_ = {};
     if (!isVisible)
         return;
-    refreshTrackingLine(system.now());
-    trackingTimer_ = RepeatingTimer(3, 1, [this] {
+    const auto update = [this] {
         refreshTrackingLine(system.now());
-        followRunningBackup();
-    });
+        followTimeMachine();
+    };
+    update();
+    trackingTimer_ = RepeatingTimer(3, 1, update);
 }
 
-/// The sampler reads Time Machine's status far more often than it is checked here. While the popover is open, a check
-/// follows whenever the sampler has seen a backup begin, get on or end.
-void WatchdogModel::followRunningBackup()
+/// Most backups begin and end between two timed checks. While the popover is open, Time Machine is read quietly, and a
+/// check follows only if something has changed. Missing access has its own timer.
+void WatchdogModel::followTimeMachine()
 {
-    const std::optional<PipelineStatus> engine = pipelineStatus();
-    if (!engine || !engine->backup || engine->backupReadAt <= *lastChecked)
-        return;
-    if ((engine->backup->running || snapshot->isRunning()) && engine->backup != snapshot->status)
-        refresh(true);
+    if (lastChecked.get() && !isRefreshing && !status->needsFullDiskAccess && following_.isFinished())
+        following_ = tasks_.start([this] { return refreshIfChanged(); });
+}
+
+Task<> WatchdogModel::refreshIfChanged()
+{
+    const auto read = [readAll = system.readSnapshot] { return readAll(std::nullopt); };
+    const TimeMachineReading reading = co_await BlockingWork::run("Popover status", Quality::utility, read);
+    if (reading != *snapshot)
+        refresh();
 }
 
 void WatchdogModel::refreshTrackingLine(Time now)

@@ -77,7 +77,7 @@ public:
     /// While Full Disk Access is missing: probes for it, and starts a check once it is there.
     void checkFullDiskAccess();
 
-    /// While the popover is visible its lines are kept current, a running backup is followed, and missing access is
+    /// While the popover is visible its lines are kept current, Time Machine is followed, and missing access is
     /// probed more often.
     void setPopoverVisible(bool isVisible);
     void refreshTrackingLine(platform::Time now);
@@ -97,7 +97,8 @@ private:
     void updatePendingCount(const std::optional<platform::Time>& previousBackup);
     void notifyOfMissingAccess();
     void rescheduleAccessTimer();
-    void followRunningBackup();
+    void followTimeMachine();
+    platform::Task<> refreshIfChanged();
     void publish(const std::optional<BackupStall>& stall, platform::Time now);
 
     Notifier notifications_;
@@ -109,6 +110,7 @@ private:
     platform::RepeatingTimer timer_;
     platform::RepeatingTimer accessTimer_;   // while Full Disk Access is missing
     platform::RepeatingTimer trackingTimer_; // while the popover is visible
+    platform::TaskHandle following_;
     platform::OwnedTasks tasks_;
 };
 

@@ -31,7 +31,7 @@ protected:
         model.system.readSnapshot = [this](const std::optional<TMStatus>& known) {
             ++checks;
             WatchdogSnapshot snapshot = reading.value();
-            snapshot.status = known.value_or(TMStatus());
+            snapshot.status = known.value_or(snapshot.status.value_or(TMStatus()));
             snapshot.readStatusItself = !known;
             return snapshot;
         };
@@ -139,6 +139,7 @@ TEST_F(WatchdogModelTest, MissingAccessIsAnnouncedOnceAndProbedUntilItIsGranted)
     executor.advance(3);
     ASSERT_TRUE(waitUntil([&] { return !model.status->needsFullDiskAccess; }));
 
+    model.setPopoverVisible(false);
     executor.advance(60);
     EXPECT_EQ(probes, 2);
 }
@@ -182,28 +183,28 @@ TEST_F(WatchdogModelTest, ThePopoversLinesAreKeptCurrentOnlyWhileItIsVisible)
 TEST_F(WatchdogModelTest, AnOpenPopoverFollowsARunningBackup)
 {
     useFakeTimeMachine();
-    setLastBackup(executor.now() - hour);
-    PipelineStatus engine;
-    model.pipelineStatus = [&] { return engine; };
-    model.recentStatus = [&] { return engine.backup; };
-    const auto samplerReads = [&](const TMStatus& status) {
-        engine.backup = status;
-        engine.backupReadAt = executor.now() + 1;
-        executor.advance(3);
-        finishCheck();
+    const auto timeMachineReports = [&](const TMStatus& status) {
+        WatchdogSnapshot changed = reading.value();
+        changed.status = status;
+        reading.setValue(changed);
     };
+    setLastBackup(executor.now() - 30 * hour);
     model.start();
     finishCheck();
 
-    samplerReads({.running = true, .backupPhase = "Starting"});
-    EXPECT_FALSE(model.status->isBackingUp);
+    // A whole backup has passed since the last check.
+    setLastBackup(executor.now());
     model.setPopoverVisible(true);
-    samplerReads({.running = true, .backupPhase = "Copying", .percent = 0.5});
+    ASSERT_TRUE(waitUntil([&] { return model.status->badge == WatchdogStatus::Badge::protected_; }));
+
+    timeMachineReports({.running = true, .backupPhase = "Copying", .percent = 0.5});
+    executor.advance(3);
+    ASSERT_TRUE(waitUntil([&] { return model.status->isBackingUp; }));
     EXPECT_THAT(model.status->subtitle.value_or(""), testing::EndsWith("Copying 50%"));
-    samplerReads({});
-    EXPECT_FALSE(model.status->isBackingUp);
-    samplerReads({});
-    EXPECT_EQ(checks, 3);
+
+    timeMachineReports({});
+    executor.advance(3);
+    EXPECT_TRUE(waitUntil([&] { return !model.status->isBackingUp; }));
 }
 
 TEST_F(WatchdogModelTest, TheLoginSwitchShowsWhatTheDesktopReports)
