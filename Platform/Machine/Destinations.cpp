@@ -38,6 +38,15 @@ disks::Disk imageOnShare(const std::string& url)
     return disks::makeDisk(imageVolumeName, image);
 }
 
+/// Whether `place` has files that are backed up now. A destination is left out of all backups, and so would they be.
+bool holdsUsersFiles(const std::string& place)
+{
+    return paths::isInside(place, machine::dataVolumeFolder()) &&
+           !Exclusions(BackupPreferences::read()).covers(place) &&
+           std::ranges::any_of(
+               files::contentsIfReadable(place), [](const std::string& name) { return !name.starts_with('.'); });
+}
+
 disks::Disk adoptedFolder(const std::string& folder)
 {
     const std::string place = paths::real(folder).value_or(folder);
@@ -45,6 +54,8 @@ disks::Disk adoptedFolder(const std::string& folder)
         throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", folder));
     // Existing backups must stay readable, also on a disk that is full or read-only by now.
     if (!files::isFolder(place) || backupsOn(place).empty()) {
+        if (holdsUsersFiles(place))
+            throw BackupError(concat("The files in ", folder, " would no longer be backed up. Choose an empty folder."));
         if (const std::optional<std::string> reason = whyUnfitForBackups(place))
             throw BackupError(*reason);
     }

@@ -236,9 +236,11 @@ TEST_F(Backups, LeaveOutWhatIsExcluded)
 TEST_F(Backups, FollowChangesOfTheExclusions)
 {
     machine.write("secret", "key");
-    machine.write("Once a disk/thesis", "text");
     machine.write(".local/share/Trash/files/old", "trashed");
+    EXPECT_THROW(addDestination(machine.path(".local/share/Trash")), BackupError) << "its files would be left out";
+    machine.makeFolder("Once a disk");
     const std::string once = addDestination(machine.path("Once a disk")).id;
+    machine.write("Once a disk/thesis", "text");
     machine.backUp({.to = once});
     const PracticeBackup first = machine.backUp({.to = "Backups"});
     EXPECT_TRUE(first.has("secret"));
