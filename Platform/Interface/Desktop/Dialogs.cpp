@@ -71,7 +71,7 @@ public:
     {
         setFileMode(Directory);
         setOption(ShowDirsOnly);
-        setOption(ReadOnly); // no new folders
+        setOption(ReadOnly, !request.canCreateFolders);
     }
 
     std::optional<std::string> answer() const

@@ -25,6 +25,7 @@ struct FolderDialog {
     std::string message;
     std::string prompt; // title of the confirming button
     std::string folder; // shown first
+    bool canCreateFolders = false;
     /// Validates the chosen folder. If it returns an alert, the alert is shown and the dialog stays open.
     std::function<std::optional<Alert>(const std::string& path)> refuse;
 };

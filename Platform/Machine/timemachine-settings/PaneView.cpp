@@ -78,6 +78,7 @@ void chooseDisk(PaneModel* model)
         // tr: Time Machine settings: confirming button of the dialog for a new backup disk.
         .prompt = localized("Use for Backups"),
         .folder = files::isFolder("/media") ? "/media" : "/",
+        .canCreateFolders = true,
     };
     showFolderDialog(dialog, Window::key(), [model](std::optional<std::string> folder) {
         if (folder)
@@ -125,8 +126,9 @@ Element leftOutRow(const PaneState& state)
     // tr: Time Machine settings, above a list of files with the reason for each.
     const std::string title = localized(
         {counted("The last backup left out %lld item:", "The last backup left out %lld items:"), state.leftOutCount});
-    return lines({warning(title), ScrollView({.takesFocus = true}, lines({note(join(state.leftOut, "\n"))})) |
-                                      frame({.height = state.leftOut.size() < 3 ? 42.0 : 110.0})});
+    const Element items = lines({note(join(state.leftOut, "\n"))});
+    return lines({warning(title),
+        state.leftOut.size() <= 4 ? items : ScrollView({.takesFocus = true}, items) | frame({.height = 110})});
 }
 
 Element backupsSection(PaneModel* model, const PaneState& state)
@@ -144,9 +146,10 @@ Element backupsSection(PaneModel* model, const PaneState& state)
 Element PaneView::body() const
 {
     const PaneState state = model->state->value_or(PaneState());
-    return VStack({.spacing = 12},
-               {disksSection(model, state), when(state.readError ? state.readError : *model->problem, warning),
-                   backupsSection(model, state)}) |
+    std::optional<std::string> problem = state.readError ? state.readError : *model->problem;
+    if (problem == state.failure) // told below
+        problem.reset();
+    return VStack({.spacing = 12}, {disksSection(model, state), when(problem, warning), backupsSection(model, state)}) |
            disabled(model->isWorking || !*model->state) | padding(20) | frame({.width = 500});
 }
 

@@ -8,12 +8,13 @@
 #include "Platform/Language/Settings.h"
 #include "Platform/Machine/timemachine-settings/PaneModel.h"
 #include "Platform/Machine/timemachine-settings/PaneView.h"
+#include "Platform/Services/Installation.h"
 
 using namespace platform;
 
 int main(int count, char** arguments)
 {
-    ui::Application application(count, arguments, "Time Machine");
+    ui::Application application(count, arguments, installation::applicationName);
     if (!application.becomeOnlyInstance(
             concat(Settings::shared().bundleIdentifier, ".TimeMachine", fnv1a64(machine::root()))))
         return 0;
