@@ -124,6 +124,7 @@ void Life::settleIn()
     save("Documents/Recipes/Plum cake.txt", "Plums, flour, butter, three eggs.\nAn hour at 180 degrees.\n");
     save("Documents/Recipes/Leek soup.txt", "Leeks, potatoes, stock.\n");
     save("Documents/Old lease.txt", "The tenant keeps the garden in good order.\n");
+    save("Documents/Bicycle receipt.txt", "One bicycle, green, with basket. Paid.\n");
     save("Desktop/To do.txt", "Order seeds\nOil the shears\n");
     save("Projects/seed-planner/Makefile", "planner: src/*.c\n");
     save("Pictures/Valley.png", landscape(1));
@@ -143,6 +144,8 @@ void Life::liveDay(int daysAgo)
     if (daysAgo % 9 == 5)
         save("Documents/Budget.csv", budget(daysLived - daysAgo));
     switch (daysAgo) {
+    // Only backups that aren't scanned yet hold this one, so it takes Find in Backups.
+    case 36: machine_.remove("Documents/Bicycle receipt.txt"); break;
     // Each of these is in a single daily backup, and those are thinned to one a week when they are a month old.
     case 29: save("Documents/Grandmother’s quince jelly.txt", "Quinces, sugar, one lemon.\nStrain overnight.\n"); break;
     case 28:

@@ -55,7 +55,8 @@ disks::Disk adoptedFolder(const std::string& folder)
     // Existing backups must stay readable, also on a disk that is full or read-only by now.
     if (!files::isFolder(place) || backupsOn(place).empty()) {
         if (holdsUsersFiles(place))
-            throw BackupError(concat("The files in ", folder, " would no longer be backed up. Choose an empty folder."));
+            throw BackupError(
+                concat("The files in ", folder, " would no longer be backed up. Choose an empty folder."));
         if (const std::optional<std::string> reason = whyUnfitForBackups(place))
             throw BackupError(*reason);
     }
