@@ -5,14 +5,14 @@
 
 namespace corvane {
 
-/// Time that only counts while the computer is awake: what a snapshot's age is measured in.
+/// A monotonic clock that stops during sleep, used for a snapshot's age.
 struct WidgetClock {
-    double uptime = 0;                      // seconds awake since the computer started
-    std::optional<std::string> bootSession; // tells one start from the next
+    double uptime = 0;                      // seconds awake since boot
+    std::optional<std::string> bootSession; // identifies the boot
 
     static WidgetClock current();
 
-    /// Seconds awake since `earlier`, as far as this start of the computer goes back.
+    /// Seconds awake since `earlier`, at most since boot.
     double awake(const WidgetClock& earlier) const;
 
     friend bool operator==(const WidgetClock&, const WidgetClock&) = default;

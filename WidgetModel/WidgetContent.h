@@ -40,7 +40,7 @@ struct WidgetFact {
     friend bool operator==(const WidgetFact&, const WidgetFact&) = default;
 };
 
-/// A duration that goes on while the widget is on show. Texts hold `marker` where it belongs.
+/// A duration that counts up live in the widget. Texts hold `marker` where it belongs.
 struct WidgetElapsed {
     static constexpr std::string_view marker = "\uFFFC";
 
@@ -62,7 +62,7 @@ struct WidgetContent {
 
     Kind kind = Kind::status;
     Badge badge = Badge::unknown;
-    bool attention = false; // it calls for the user
+    bool attention = false; // it needs the user's attention
     std::string headline;
     std::optional<WidgetText> subtitle;
     std::optional<WidgetText> wideSubtitle; // in its place where there is room
@@ -77,7 +77,7 @@ struct WidgetContent {
     bool firstBackup = false; // no destination has a backup yet
     std::optional<WidgetElapsed> elapsed;
 
-    /// As it reads at `date`: no duration goes on any more.
+    /// The content as it reads at `date`, with live durations frozen.
     WidgetContent asOf(platform::Time date) const;
 
     /// Equal for two contents whose difference isn't worth a reload of the widget.

@@ -14,8 +14,8 @@
 
 namespace corvane {
 
-/// What the application has written down for its widget: a file in a folder that both use, replaced as a whole. The
-/// widget shows from it what is due, and goes by its age to tell whether the application still runs.
+/// The file that the application writes for its widget, in a shared folder, replacing it atomically. The widget shows
+/// the entry that is due, and uses the file's age to detect that the application no longer runs.
 struct WidgetSnapshot {
     struct Entry {
         platform::Time date; // shown from then on
@@ -30,7 +30,7 @@ struct WidgetSnapshot {
 
     static constexpr std::int64_t currentVersion = 6;
     static constexpr double staleAfter = 1200; // seconds awake
-    /// So many seconds ahead everything is planned, later on only what changes the widget's look.
+    /// Every change is planned for this many seconds ahead; after that, only changes of the widget's look.
     static constexpr double liveWindow = 10800;
 
     std::int64_t version = currentVersion;
@@ -43,7 +43,7 @@ struct WidgetSnapshot {
     std::vector<Entry> staleEntries; // once the snapshot is stale
     WidgetContent notRunning;
 
-    /// Bytes that are no snapshot, or a snapshot that can't be written down.
+    /// The bytes are not a valid snapshot, or a snapshot can't be encoded.
     struct CodingError : std::runtime_error {
         using std::runtime_error::runtime_error;
     };
@@ -65,7 +65,7 @@ struct WidgetSnapshot {
 
     struct Plan {
         std::vector<Entry> entries;
-        std::optional<platform::Time> reloadDate; // nothing: when the application says so
+        std::optional<platform::Time> reloadDate; // nothing: only at the application's request
         friend bool operator==(const Plan&, const Plan&) = default;
     };
     /// What the widget shows from now on, and when it is to ask again.
@@ -73,7 +73,7 @@ struct WidgetSnapshot {
     /// What is written for `date`, however old the snapshot is then.
     std::optional<WidgetContent> contentAt(platform::Time date) const;
 
-    /// These entries, the strip that is in force in each status entry.
+    /// The given entries, with the current strip inserted into each status entry.
     std::vector<Entry> mergedEntries(const std::vector<Entry>& of) const;
     /// The entry in force at `date`, dated so, and all after it.
     static std::vector<Entry> entriesFrom(platform::Time date, std::vector<Entry> entries);

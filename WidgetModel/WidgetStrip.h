@@ -39,11 +39,11 @@ struct WidgetStrip {
     std::string weekAccessibility;
     std::string twoWeeksAccessibility;
 
-    /// The last so many days.
+    /// The last `count` days.
     std::vector<WidgetDay> recentDays(std::int64_t count) const;
 
     enum class LegendItem { backups, problems, attemptsUnknown, notKnown };
-    /// What the days need to have explained, in this order.
+    /// The legend items that these days need, in display order.
     std::vector<LegendItem> legendItems() const;
     const std::string& legendLabel(LegendItem item) const;
 

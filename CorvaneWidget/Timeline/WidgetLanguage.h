@@ -10,7 +10,7 @@ namespace corvane {
 /// A text of the widget's own, in the user's language as far as the widget has it.
 std::string localized(const platform::LocalizableText& text);
 
-/// The user's habits in the language of the texts.
+/// The user's regional formats, in the language of the texts.
 const platform::Locale& widgetLocale();
 
 } // namespace corvane

@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// Set, durations stand still as of this date.
+/// If set, live durations are frozen at this date.
 inline const platform::ui::EnvironmentKey<std::optional<platform::Time>> widgetFrozenNow{std::nullopt};
 /// Whether parts of the widget are links of their own.
 inline const platform::ui::EnvironmentKey<bool> widgetLinksEnabled{true};

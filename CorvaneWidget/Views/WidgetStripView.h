@@ -23,7 +23,7 @@ struct WidgetStripView {
     platform::ui::Element body() const;
 
     enum class Mark { ring, stall, dotted };
-    /// Those that have room in a column of this width, the most important ones first.
+    /// The marks that fit a column of this width, the most important first.
     static std::vector<Mark> marks(const WidgetDay& day, double width);
 };
 

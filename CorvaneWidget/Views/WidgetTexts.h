@@ -9,8 +9,8 @@
 
 namespace corvane {
 
-/// A text of the snapshot: the first marker in it is a duration that goes on, or that stands still at `frozenNow`. For
-/// use in `body()`.
+/// A text of the snapshot: the first marker in it is a live duration, or one frozen at `frozenNow`. For use in
+/// `body()`.
 platform::ui::StyledText elapsedText(const std::string& text, const std::optional<WidgetElapsed>& elapsed,
     const std::optional<platform::Time>& frozenNow);
 

@@ -19,7 +19,7 @@ struct sqlite3_stmt;
 
 namespace platform {
 
-/// SQLite's own words and result code.
+/// SQLite's error message and result code.
 class DatabaseError : public std::runtime_error {
 public:
     DatabaseError(int code, const std::string& message) : std::runtime_error(message), code_(code) {}
@@ -75,9 +75,9 @@ public:
 
     /// True on a row, false after the last one.
     bool step();
-    /// Steps to the end; for statements whose rows nobody wants.
+    /// Steps to the end, discarding any rows.
     void run();
-    /// Ready for the next values; bound ones are cleared.
+    /// Resets the statement and clears its bindings, for reuse.
     Query& again();
 
     bool isNull(int column) const;
@@ -103,17 +103,16 @@ private:
     sqlite3_stmt* statement_;
 };
 
-/// One connection to a SQLite file, with its prepared statements. It has no lock: its owner sees to it that one thread
-/// at a time uses it.
+/// One connection to a SQLite file, with its prepared statements. Not thread-safe: the owner must serialise its use.
 class Database {
 public:
-    /// `readOnlyAlone` spares SQLite's own locks, which take a quarter of the time of a long read: really only one
-    /// thread at a time may use the connection.
+    /// `readOnlyAlone` turns off SQLite's connection mutex, which takes a quarter of the time of a long read. Strictly
+    /// one thread at a time may use such a connection.
     enum class Access { readWrite, readOnly, readOnlyAlone };
-    /// Throws a store's own kind of `DatabaseError`, so that its failures say whose they are.
+    /// Throws a store's own subclass of `DatabaseError`, so that a failure names its store.
     using Failure = void (*)(int code, const std::string& message);
 
-    /// Opens the file; `readWrite` creates it where it is missing. ":memory:" is a database of its own.
+    /// Opens the file; `readWrite` creates it where it is missing. ":memory:" gives a private in-memory database.
     Database(const std::string& path, Access access, int busyMilliseconds, Failure failure = nullptr);
     ~Database();
     Database(const Database&) = delete;
@@ -124,7 +123,7 @@ public:
     /// it, this tries again, for as long as the busy time-out.
     void configureStore();
 
-    /// A use of the statement for exactly this text, prepared once and kept.
+    /// A query on the cached prepared statement for exactly this SQL text.
     Query query(std::string_view sql);
     /// Runs one or more statements that need no values.
     void execute(const std::string& sql);
@@ -147,8 +146,8 @@ public:
 
     bool hasTable(std::string_view name);
 
-    /// Moves all that the write-ahead log holds into the file and empties the log. It never waits: false while another
-    /// connection still needs the log, on a read-only connection and on any failure.
+    /// Checkpoints and truncates the write-ahead log. It never waits: false while another connection still needs the
+    /// log, on a read-only connection and on any failure.
     bool truncateLog() noexcept;
 
     std::int64_t lastInsertedRow() const;
@@ -160,7 +159,7 @@ public:
     /// Called after every rollback, so that what was cached inside the transaction can be dropped.
     void onRollback(std::function<void()> action) { rollbackActions_.push_back(std::move(action)); }
 
-    /// Drops the kept statements; a schema change by VACUUM or ALTER needs none in use.
+    /// Finalises the cached statements, as needed before VACUUM or ALTER.
     void forgetStatements();
 
     sqlite3* handle() const { return handle_; }
@@ -182,7 +181,7 @@ private:
     std::vector<std::function<void()>> rollbackActions_;
 };
 
-/// A transaction as a scope: what is not committed by its end is rolled back.
+/// A scoped transaction, rolled back unless it is committed.
 class Transaction {
 public:
     enum class Kind { deferred, immediate };
@@ -199,8 +198,7 @@ private:
     Database* database_; // null once it has ended
 };
 
-/// A scope in which every read sees the same state of the file, whatever others write meanwhile. Nothing is written in
-/// it.
+/// A scoped read transaction: every read sees the same snapshot of the file, whatever other connections write.
 class ReadTransaction {
 public:
     explicit ReadTransaction(Database& database);

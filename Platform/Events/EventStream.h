@@ -11,12 +11,13 @@
 #include <string>
 #include <vector>
 
-/// The changes of the data volume. A service of the machine records them all the time, whether anybody listens or not:
-/// it numbers every change, keeps a history on disk and starts on demand. Whoever asks names an event ID and gets all
-/// that happened after it.
+/// The changes of the data volume. The event service (fseventsd) starts on demand and records them continuously, with
+/// or without clients: it gives every change an ID and keeps a history on disk. A client names an event ID and gets
+/// every later event.
 namespace platform::events {
 
-/// What an entry says. Several can be set at once: the changes of one item within a moment become one entry.
+/// An entry's flags. Several can be set at once, since an item's changes in quick succession are coalesced into one
+/// entry.
 enum Flag : std::uint32_t {
     mustScanSubfolders = 0x1,
     userDropped = 0x2,   // entries were not delivered; the history still holds them
@@ -46,9 +47,9 @@ struct Entry {
 
 inline constexpr std::uint64_t sinceNow = UINT64_MAX;
 
-/// A deadline that may move while somebody waits for it; it is asked again and again.
+/// A deadline that may change during the wait; it is polled.
 using MovingDeadline = std::function<Deadline()>;
-/// One that stays where it is, `seconds` from now.
+/// A fixed deadline, `seconds` from now.
 MovingDeadline deadlineAfter(double seconds);
 
 struct StreamOptions {
@@ -57,10 +58,9 @@ struct StreamOptions {
     double latency = 0; // seconds in which live entries are gathered; the first after a quiet time comes at once
 };
 
-/// All changes below some folders after an event ID: first what the history holds, then one entry that says
-/// `historyDone` and carries the ID up to which that was, then what happens from now on. With `sinceNow` only the last.
-/// IDs rise. What was lost is said by an entry that drops, never passed over in silence; what is older than the oldest
-/// entry of the history is not spoken of.
+/// A stream of all changes below some folders after an event ID: the stored events, then one `historyDone` entry with
+/// the last ID of the history, then live events. With `sinceNow`, only live events. IDs ascend. Every loss is reported
+/// by a drop entry, except for events older than the history's oldest entry.
 class EventStream {
 public:
     using Handler = std::function<void(const std::vector<Entry>&)>;
@@ -74,11 +74,11 @@ public:
     /// The handler is called on `queue` from now on. False where the service refuses. Called once.
     bool start(SerialQueue& queue);
 
-    /// Returns when the handler has seen all that happened in the watched folders before the call; false where the
+    /// Blocks until the handler has seen all that happened in the watched folders before the call; false where the
     /// deadline passed first. Never called from the stream's queue.
     bool flush(const MovingDeadline& deadline);
 
-    /// The handler isn't called any more, except for a call that is running: an empty action on the queue waits for it.
+    /// No further call of the handler begins. To wait for a running call, run an empty action on the queue.
     void stop();
 
 private:

@@ -32,15 +32,16 @@ public:
     HistoryReader(const std::string& file, std::vector<std::string> roots, std::uint64_t position);
 
     std::uint64_t position() const { return position_; }
-    /// Goes on after `id`, which it has reached otherwise.
+    /// Skips to `id`, for a caller that got the events up to it in another way.
     void skipTo(std::uint64_t id) { position_ = id; }
 
-    /// From now on, what was purged before it could be read counts as lost, and a change of a root's own path is told.
+    /// From now on, what was purged before it could be read counts as lost, and a change of a root's own path is
+    /// reported.
     void becomeLive() { isLive_ = true; }
 
-    /// Puts the next entries up to the ID `last` into `entries`, whose old ones lend their memory; the position moves
-    /// on. Entries that drop come by themselves, so that the first ones of a history are always events. There can be
-    /// none while the position has not reached `last`.
+    /// Reads the next entries up to the ID `last` into `entries`, reusing its memory, and advances the position. Drop
+    /// entries come in a batch of their own, so that a history always starts with events. A batch can be empty before
+    /// the position has reached `last`.
     void read(std::uint64_t last, std::vector<Entry>& entries);
 
 private:
@@ -53,13 +54,13 @@ private:
     std::size_t readRows(std::uint64_t last, std::vector<Entry>& entries);
     const Folder& folder(std::int64_t id);
     Place place(const std::string& folder) const;
-    /// What something in a folder that holds a root, at whatever depth, means to the roots.
+    /// The entries that a change in an ancestor of a root causes for the roots.
     std::vector<Entry> entriesAbove(const Entry& item) const;
 
     Database database_;
     const std::vector<std::string> roots_;
     std::uint64_t position_;
-    std::size_t rows_ = 256; // few at first: some only want to know where the history begins
+    std::size_t rows_ = 256; // small at first: some clients only want the history's start
     bool isLive_ = false;
     std::unordered_map<std::int64_t, Folder> folders_;
     std::pair<std::int64_t, const Folder*> lastFolder_{}; // most changes come in runs

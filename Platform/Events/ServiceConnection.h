@@ -25,7 +25,8 @@ struct ServiceAddress {
 inline constexpr const char* socketName = "socket";
 inline constexpr const char* historyName = "history.sqlite";
 
-/// What is said over the socket, one message a packet. Both sides are of one build or part: see `protocolVersion`.
+/// The version of the socket protocol, which has one message per packet. A service exits when a client of another
+/// version asks.
 inline constexpr std::uint32_t protocolVersion = 3;
 
 enum class Question : std::uint32_t {
@@ -56,9 +57,9 @@ struct Reply {
     enum class Kind : std::uint32_t {
         accepted,
         refused,
-        leaving,   // the service is not the one that was asked for and ends
+        leaving,   // the service doesn't match the request and exits
         changed,   // to streams: the history reaches up to `id`
-        dropped,   // to streams: as `changed`, but they are to lose what is new
+        dropped,   // to streams: like `changed`, but skip the new events
         announced, // to streams: an entry of its own with `flags`
         working,   // the answer takes longer: the service is catching up with the volume
     };
@@ -69,16 +70,16 @@ struct Reply {
     char storeUUID[36] = {};
 };
 
-/// A connection to the service. Both sides check that the other one belongs to the same user.
+/// A connection to the service. Both sides check that the peer runs as the same user.
 class ServiceConnection {
 public:
-    /// Nothing where no service could be reached within `seconds`. `starts`: one is started where none runs;
-    /// if that start fails, there is no second try.
+    /// Nothing where no service could be reached within `seconds`. With `starts`, the service is started if it isn't
+    /// running; if that start fails, there is no second try.
     static std::optional<ServiceConnection> open(const ServiceAddress& address, double seconds, bool starts = true);
 
     bool send(Question question, std::uint64_t argument = 0, std::string_view payload = {}) const;
     /// The next message; nothing when `seconds` have passed or the service has gone (`isOpen`). A `working` reply is
-    /// not returned: it starts the time anew.
+    /// not returned: it restarts the time-out.
     std::optional<Reply> receive(double seconds);
     /// The answer to a question, where no stream has been started on this connection.
     std::optional<Reply> ask(Question question, double seconds, std::uint64_t argument = 0);
@@ -95,7 +96,7 @@ private:
     std::string volume_;
 };
 
-/// The socket's address, however long the folder's path is: good for as long as `folder` is open.
+/// The socket's address, short enough however long the folder's path is. Valid while `folder` is open.
 std::string socketPath(const Descriptor& folder);
 
 /// Whether the process at the other end belongs to this process's user.

@@ -30,7 +30,7 @@ struct FileInfo {
     friend bool operator==(const FileInfo&, const FileInfo&) = default;
 };
 
-/// An open descriptor, closed at the end of its scope.
+/// An owned file descriptor, closed by the destructor.
 class Descriptor {
 public:
     Descriptor() = default;
@@ -53,7 +53,7 @@ namespace files {
 
 /// Nothing where the item cannot be read; `error` then holds the error number (ENOENT and ENOTDIR: there is none).
 std::optional<FileInfo> info(const std::string& path, int* error = nullptr);
-/// The same for the item `name` of an open folder.
+/// For the item `name` of an open folder.
 std::optional<FileInfo> info(int folder, const char* name, int* error = nullptr);
 /// Follows links.
 bool exists(const std::string& path);
@@ -63,19 +63,18 @@ bool leadsThroughLink(const std::string& path);
 
 /// The whole file. More than `limit` bytes is an error (EFBIG), and so is a named pipe (EINVAL).
 std::string read(const std::string& path, std::uint64_t limit = 1ull << 30);
-/// Readers see the old content or the new, never a part; the new one is on disk when this returns. The file keeps its
-/// permissions; a new one gets `mode`.
+/// Replaces the file atomically and durably. The file keeps its permissions; a new one gets `mode`.
 void writeAtomically(const std::string& path, std::string_view bytes, std::uint32_t mode = 0644);
-/// The same without waiting for the disk: after a crash of the machine the file may be old, empty or damaged.
+/// Like `writeAtomically` without the sync: after a system crash the file may be old, empty or damaged.
 void writeQuickly(const std::string& path, std::string_view bytes, std::uint32_t mode = 0644);
 
 /// Creates the folder and those above it; an existing folder is no error.
 void createFolders(const std::string& path, std::uint32_t mode = 0755);
 /// Names, without "." and "..", in no order.
 std::vector<std::string> contents(const std::string& folder);
-/// The same, but empty where the folder can't be read.
+/// Like `contents`, but empty if the folder can't be read.
 std::vector<std::string> contentsIfReadable(const std::string& folder);
-/// The item with all it holds. Links are removed, not followed; a missing item is no error.
+/// Removes the item recursively. Links are removed, not followed; a missing item is no error.
 void remove(const std::string& path);
 /// Within one file system. A file at `to` is replaced.
 void move(const std::string& from, const std::string& to);
@@ -83,32 +82,31 @@ std::string linkTarget(const std::string& path);
 /// A path that leads to an open item for as long as it is open, wherever the item is moved meanwhile.
 std::string pathThrough(const Descriptor& item);
 
-/// What tells a live item from every other that has been at any path of its device: unlike an inode it is never used
-/// again. It is made of the kernel's file handle, which joins the inode with its generation; only where a file system
-/// has no handles it is the plain inode. The event stream reports the same number. Nothing where the item cannot be
-/// read. All 64 bits count.
+/// A live item's identity on its device. Unlike an inode number, it is never reused. It is made of the kernel's file
+/// handle, which joins the inode with its generation; only where a file system has no handles it is the plain inode.
+/// The event stream reports the same number. Nothing where the item cannot be read. All 64 bits count.
 std::optional<std::uint64_t> identity(const std::string& path);
-/// The same for the item `name` of an open folder.
+/// For the item `name` of an open folder.
 std::optional<std::uint64_t> identity(int folder, const char* name);
-/// The same number made of a handle that the kernel reports (`file_handle.handle_type` and `f_handle`).
+/// The identity for a file handle that the kernel reports (`file_handle.handle_type` and `f_handle`).
 std::uint64_t identityOfHandle(int type, std::string_view handle);
 
-/// Extended attributes by their own names ("com.apple.…"); the prefix that Linux demands, and the attributes that it
-/// refuses on links and devices, stay inside. Links are not followed. Nothing: the attribute cannot be read, or there
-/// is none, with ENODATA in `error`.
+/// Extended attributes by their own names ("com.apple.…"); the namespace prefix that Linux demands, and the emulation
+/// for links and devices, are hidden from the caller. Links are not followed. Nothing: the attribute cannot be read, or
+/// there is none, with ENODATA in `error`.
 std::optional<std::string> attribute(const std::string& path, const std::string& name, int* error = nullptr);
 void setAttribute(const std::string& path, const std::string& name, std::string_view value);
 void removeAttribute(const std::string& path, const std::string& name);
 std::vector<std::string> attributeNames(const std::string& path);
 
-/// The flags that Linux does not keep, as the layer keeps them for it. They are no attributes to whoever lists those.
+/// File flags that Linux lacks, emulated by the layer. They don't appear in listings of extended attributes.
 enum Flags : std::uint32_t { hiddenFlag = 0x8000, datalessFlag = 0x40000000 };
 std::uint32_t flags(const std::string& path);
 void setFlags(const std::string& path, std::uint32_t flags);
 
 } // namespace files
 
-/// Where the user's own files belong (XDG). Each is created on demand by whoever writes into it.
+/// The user's XDG base directories. Callers create them before writing.
 namespace folders {
 
 std::string home();

@@ -7,12 +7,12 @@
 #include <optional>
 #include <string>
 
-/// What copying an item takes beyond reading and writing. Failures are `SystemError`s.
+/// The primitives for copying an item with its metadata, durably. Failures are `SystemError`s.
 namespace platform::files {
 
-/// Fills an open, empty file with the contents of another one and returns their size; holes stay holes. `onProgress`
-/// gets the bytes that are done after each step, and what it throws ends the copy. Placeholders are refused where the
-/// thread refuses them.
+/// Fills an open, empty file with the contents of another one and returns their size; sparse files stay sparse.
+/// `onProgress` gets the bytes that are done after each step, and what it throws ends the copy. Placeholders are
+/// refused where the thread refuses them.
 std::int64_t copyContent(const std::string& from, int to, const std::function<void(std::int64_t)>& onProgress);
 
 /// Closes a file that was written. Network and user-space file systems report write errors only now.
@@ -25,10 +25,10 @@ void copyMarks(const std::string& from, const std::string& to);
 
 /// Returns once the item, with all that it holds, would survive a power loss. Its files were closed by `closeWritten`.
 void flush(const std::string& path);
-/// The same for the names in a folder, as after a rename.
+/// Syncs a folder's entries to disk, as needed after a rename.
 void flushNames(const std::string& folder);
 
-/// Within one file system, and only to a free name: else EEXIST. Nobody ever sees half an item there.
+/// An atomic rename within one file system that never replaces: an existing name is EEXIST.
 void moveToFreeName(const std::string& from, const std::string& to);
 
 /// What the user may still write on the disk that holds the folder, in bytes; nothing where that isn't known.

@@ -23,7 +23,7 @@ class Log {
 public:
     enum class Level { debug, info, notice, error, fault };
 
-    /// A line as it was said: its pieces tell public text and private values apart.
+    /// A log line, as pieces that separate public text from private values.
     struct Line {
         Level level;
         std::string category;
@@ -73,7 +73,7 @@ public:
         write(line);
     }
 
-    /// For lines that were put together elsewhere.
+    /// Writes a line that was assembled elsewhere.
     static void write(const Line& line);
 
     /// Every line goes to `sink` instead, until the returned sink is put back. For tests.

@@ -7,7 +7,7 @@
 /// folder. The machine root is neither recorded nor backed up. The user's own files keep their real paths.
 namespace platform::machine {
 
-/// Fixed locations as the system's texts name them. They are never opened as they stand: `path` says where they are.
+/// Fixed locations as the system's texts name them. Never open them directly: `path` maps them to real paths.
 inline constexpr const char* tmutil = "/usr/bin/tmutil";
 inline constexpr const char* hdiutil = "/usr/bin/hdiutil";
 inline constexpr const char* diskutil = "/usr/sbin/diskutil";

@@ -13,16 +13,16 @@ namespace platform {
 /// of any length can be left at any point. Failures are `SystemError`s.
 class OpenFolder {
 public:
-    /// The folder at `path` below `root`; an empty path is the root itself. Links below the root aren't followed: one
-    /// on the way is ENOTDIR.
+    /// The folder at `path` below `root`; an empty path is the root itself. Links below the root aren't followed: a
+    /// link in the path gives ENOTDIR.
     OpenFolder(const std::string& root, const std::string& path);
     ~OpenFolder();
     OpenFolder(const OpenFolder&) = delete;
     OpenFolder& operator=(const OpenFolder&) = delete;
 
     struct Entry {
-        const char* name; // until the next one is read
-        /// As the folder itself has them. Some file systems have neither; some make numbers up, which `info` then
+        const char* name; // valid until the next entry is read
+        /// From the directory entry. Some file systems provide neither value; some invent inode numbers that `info`
         /// contradicts.
         std::uint64_t inode;
         std::optional<FileInfo::Kind> kind;

@@ -17,7 +17,7 @@ std::string parent(std::string_view path);
 /// What follows the last dot of the last component, without it; "" where there is none or the dot leads the name.
 std::string extension(std::string_view path);
 std::string withoutExtension(std::string_view path);
-/// Empty components, "." and ".." taken out, as far as text alone allows; no trailing slash.
+/// Lexically normalised: without empty components, "." and ".." (as far as possible) and a trailing slash.
 std::string standardized(std::string_view path);
 /// `path` is `folder` or lies below it.
 bool isInside(std::string_view path, std::string_view folder);

@@ -17,8 +17,8 @@ private:
     bool previous_;
 };
 
-/// Throws `SystemError` with EDEADLK if this thread refuses placeholders and the item is one. `read` asks it; whoever
-/// opens an item's content otherwise asks it first.
+/// Throws `SystemError` with EDEADLK if this thread refuses placeholders and the item is one. `read` calls it; other
+/// code must call it before opening an item's content.
 void checkPlaceholder(const std::string& path);
 
 } // namespace platform::files

@@ -9,7 +9,7 @@
 
 namespace platform {
 
-/// What a child process left: a child ended by a signal reports the signal's number as its exit code.
+/// The result of a child process. A child killed by a signal has the signal's number as its exit code.
 struct ProcessResult {
     std::int32_t exitCode = 0;
     std::string output;
@@ -30,9 +30,9 @@ struct ProcessOptions {
     std::uint64_t outputLimit = 1ull << 30; // bytes of either output; past them the child writes into a closed pipe
 };
 
-/// Runs a program without a shell, its input empty, both outputs drained while it runs, and answers when it has ended.
-/// A child that overruns `timeout` seconds is terminated, then killed: nothing. What cannot be started throws
-/// `SystemError`. Blocks for at most `timeout` + 5 s.
+/// Runs a program without a shell and with empty input, capturing both outputs, and returns when it has ended. After
+/// `timeout` seconds the child is terminated, then killed, and nothing is returned. Throws `SystemError` if it can't be
+/// started. Blocks for at most `timeout` + 5 s.
 std::optional<ProcessResult> runProcess(const std::string& program, const std::vector<std::string>& arguments,
     double timeout, const ProcessOptions& options = {});
 

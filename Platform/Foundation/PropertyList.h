@@ -18,13 +18,13 @@ class PropertyList;
 using PropertyArray = std::vector<PropertyList>;
 using PropertyDictionary = std::map<std::string, PropertyList>;
 
-/// Bytes, told apart from text.
+/// Binary data, as opposed to a string.
 struct PropertyData {
     std::string bytes;
     friend bool operator==(const PropertyData&, const PropertyData&) = default;
 };
 
-/// One value of a property list. Containers are shared between copies and never change once made.
+/// One value of a property list. Containers are shared between copies and are immutable.
 class PropertyList {
 public:
     PropertyList() : PropertyList(PropertyDictionary()) {}

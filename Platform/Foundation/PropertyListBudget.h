@@ -4,8 +4,8 @@
 
 namespace platform {
 
-/// What one property list may cost while it is read. A value that is shared counts wherever it stands, so that a small
-/// file can't stand for more than its readers could ever walk through.
+/// The resource budget for parsing one property list. A shared value is charged at every reference, so that a small
+/// file can't expand to a huge tree.
 class PropertyListBudget {
 public:
     static constexpr int depthLimit = 256;

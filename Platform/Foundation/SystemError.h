@@ -6,7 +6,7 @@
 
 namespace platform {
 
-/// A system call that failed: what was tried and on what, with the system's words for the error number.
+/// A failed system call: the action, its object, and the text of the error number.
 class SystemError : public std::runtime_error {
 public:
     /// `what` reads like "cannot open /a/b"; the text becomes "cannot open /a/b: No such file or directory".
@@ -21,7 +21,7 @@ private:
 /// Throws the `SystemError` "cannot ACTION PATH: …".
 [[noreturn]] void throwSystemError(const char* action, const std::string& path, int number = errno);
 
-/// The system's words for an error number. Safe to call from several threads.
+/// A thread-safe `strerror`.
 std::string errorText(int number);
 
 } // namespace platform

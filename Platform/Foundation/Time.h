@@ -21,7 +21,7 @@ struct Time {
 
     static Time now();
 
-    /// Before everything that ever happened: the start of the year 1.
+    /// Earlier than any real time: the start of the year 1.
     static constexpr Time distantPast();
 
     /// The whole second at or before this time, kept within 64 bits.

@@ -8,15 +8,15 @@
 
 namespace platform::ui {
 
-/// The colour of texts, symbols and shapes, and the font of texts and symbols, for the element and all that it holds;
-/// what says its own keeps it.
+/// The colour of texts, symbols and shapes, and the font of texts and symbols, inherited by the element's descendants
+/// unless they set their own.
 Modifier foreground(Color color);
 Modifier tint(Color color);
 Modifier font(Font font);
 Modifier font(double size, Weight weight = Weight::regular);
 Modifier weight(Weight weight);
 
-/// Behind the element, or over it, in its own size: the element alone decides how much room both take.
+/// Draws behind or over the element, at the element's size. Only the element affects the layout.
 Modifier background(Color color);
 Modifier background(Color color, Shape shape);
 Modifier background(Element behind, Alignment alignment = {});
@@ -29,12 +29,12 @@ Modifier border(Color color, Shape shape, double lineWidth = 1);
 Modifier clipped();
 Modifier clipped(Shape shape);
 
-/// The element as one picture: what it holds doesn't show through.
+/// Group opacity: the element is composited as one layer, so overlapping children don't show through each other.
 Modifier opacity(double opacity);
-/// The same, with changes that take `seconds` (at once where motion is reduced).
+/// Animated over `seconds` (immediate where motion is reduced).
 Modifier opacity(double opacity, double seconds);
 
-/// Takes its room and isn't drawn, spoken or pressed.
+/// Keeps its place in the layout, but is not drawn, spoken or hit.
 Modifier hidden(bool isHidden = true);
 
 /// Turned clockwise about its centre; its place in the layout stays.

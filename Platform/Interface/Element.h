@@ -18,9 +18,9 @@ namespace platform::ui {
 class Element;
 class Node;
 
-/// A view is a value that says what it looks like: any struct with `Element body() const`. The layer asks it for its
-/// body when it is first shown and again when something that the body read has changed, or when its parent gives it
-/// other values. A view that defines `operator==` isn't asked again for equal values.
+/// A view is a value that says what it looks like: any struct with `Element body() const`. The layer calls `body` when
+/// the view is first shown and again when something that the body read has changed, or when its parent gives it other
+/// values. A view that defines `operator==` is not rebuilt for equal values.
 template <class Type>
 concept View = requires(const Type& view)
 {
@@ -29,7 +29,7 @@ concept View = requires(const Type& view)
         } -> std::convertible_to<Element>;
 };
 
-/// What stands behind an element: immutable, shared, and able to make the node that shows it.
+/// The immutable, shared description behind an element. It creates the node that shows the element.
 class Recipe {
 public:
     Recipe() = default;
@@ -52,7 +52,7 @@ public:
     const std::shared_ptr<const Recipe>& recipe() const { return recipe_; }
     explicit operator bool() const { return recipe_ != nullptr; }
 
-    /// The same recipe, not an equal one.
+    /// Compares the recipes by identity, not by value.
     friend bool operator==(const Element&, const Element&) = default;
 
 private:
@@ -61,7 +61,7 @@ private:
 
 using Elements = std::vector<Element>;
 
-/// A user's view as a recipe: what the layer needs to know of its type.
+/// A user's view as a type-erased recipe.
 class AnyViewRecipe : public Recipe {
 public:
     std::unique_ptr<Node> makeNode() const final;
@@ -100,8 +100,8 @@ requires(!std::derived_from<Type, Element>) Element::Element(Type view)
 {}
 
 /// What changes an element, applied with a bar: text | font(12) | padding(4). Whatever takes an element and gives one
-/// is a modifier, a function of yours too. A later one lies around the earlier ones: `padding` then `background`
-/// colours the padding as well.
+/// is a modifier, a function of yours too. A later modifier wraps the earlier ones: `padding` then `background` colours
+/// the padding as well.
 using Modifier = std::function<Element(Element)>;
 
 template <class Left, class Change>
@@ -113,8 +113,8 @@ requires(
     return change(Element(std::forward<Left>(element)));
 }
 
-/// What an element is among its siblings: a text or a number. State, focus, hover, scroll position and tasks belong to
-/// an identity, not to a position. Elements without one of their own are told apart by where they stand in the source.
+/// An element's key among its siblings: a text or a number. State, focus, hover, scroll position and tasks belong to an
+/// identity, not to a position. Elements without one of their own are told apart by where they stand in the source.
 class Identity {
 public:
     Identity() = default;
@@ -150,7 +150,7 @@ Element each(const Items& items, Identify identify, Make make)
     return group(std::move(members));
 }
 
-/// The same for items that are told apart by their place; `make` gets the item and its index.
+/// Like `each`, with the index as the identity; `make` gets the item and its index.
 template <class Items, class Make>
 Element eachIndexed(const Items& items, Make make)
 {

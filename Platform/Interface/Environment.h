@@ -37,14 +37,14 @@ struct EnvironmentKey {
     EnvironmentKey(const EnvironmentKey&) = delete;
 };
 
-/// What a view finds around it: the system's settings, and what the modifiers above it have set for all that they hold.
+/// The values that a view inherits: the system's settings, and what the modifiers above it have set.
 struct Environment {
     // The system's
     std::string locale = "en"; // identifier of the language and region in which texts are written
     ColorScheme colorScheme = ColorScheme::light;
     bool isRightToLeft = false;
     bool reducesMotion = false;
-    double scale = 1;            // pixels a point
+    double scale = 1;            // pixels per point
     std::function<double()> now; // seconds since 1970, for texts that count time
 
     // For texts and symbols
@@ -95,7 +95,7 @@ struct Environment {
 /// Whether views below would see any difference. (`now` is one clock for the whole window.)
 bool operator==(const Environment& a, const Environment& b);
 
-/// For use in `body()` alone. The view is asked for its body again when its environment changes.
+/// Only for use in `body()`. The view is rebuilt when its environment changes.
 const Environment& environment();
 
 /// Changes the environment of an element and of all that it holds.

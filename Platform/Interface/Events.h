@@ -25,15 +25,15 @@ Modifier focusable(bool isFocusable = true);
 Modifier focused(Binding<bool> isFocused);
 /// Whether a control inside the element has the keyboard's focus.
 Modifier onFocusWithin(Handler<void(bool hasFocus)> changed);
-/// Key presses while the focus is in the element. An answer of false leaves the key to whoever is around it; a focused
-/// list moves its selection only by keys that nobody around it took.
+/// Key presses while the focus is in the element. Returning false lets the key bubble up to the ancestors; a focused
+/// list moves its selection only for keys that no enclosing handler took.
 Modifier onKey(Handler<bool(const KeyPress&)> handle);
 Modifier onKey(Key key, Handler<bool()> handle);
 
 /// Files dropped onto the element from the desktop; false where it can't use them.
 Modifier onDrop(Handler<bool(const std::vector<std::string>& paths)> take);
 
-/// Takes no input, and controls look like it.
+/// Disables input; controls are drawn as disabled.
 Modifier disabled(bool isDisabled = true);
 
 } // namespace platform::ui

@@ -13,13 +13,13 @@ namespace platform::ui {
 
 // Fields have a label for screen readers; it isn't drawn.
 
-/// One line of text to edit. The prompt stands in it while it is empty.
+/// A single-line text field. The prompt is its placeholder.
 class TextField : public Element {
 public:
     TextField(std::string label, Binding<std::string> text, std::string prompt = {});
 };
 
-/// The same with a magnifying glass and a button that empties it, as Escape does.
+/// A text field with a magnifying glass and a clear button; Escape clears it too.
 class SearchField : public Element {
 public:
     SearchField(std::string label, Binding<std::string> text, std::string prompt = {});

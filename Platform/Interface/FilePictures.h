@@ -15,7 +15,7 @@ ImageData fileIcon(const std::string& path, bool isFolder, double size, double s
 /// pixels and time whatever the file says of itself; empty where there is none.
 Task<ImageData> thumbnail(std::string path, Size size, double scale);
 
-/// The same, made by the calling thread.
+/// Like `thumbnail`, on the calling thread.
 ImageData makeThumbnail(const std::string& path, Size size, double scale);
 
 } // namespace platform::ui

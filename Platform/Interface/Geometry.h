@@ -6,8 +6,8 @@
 
 namespace platform::ui {
 
-/// Lengths are points: as many pixels as the screen's scale says. Across, everything counts from the leading edge,
-/// which is the right one where the language runs from right to left.
+/// Lengths are in points; the screen's scale gives the pixels per point. Horizontal positions count from the leading
+/// edge, which is the right edge in right-to-left languages.
 inline constexpr double infinity = std::numeric_limits<double>::infinity();
 
 struct Point {
@@ -63,7 +63,7 @@ struct Rect {
     friend bool operator==(const Rect&, const Rect&) = default;
 };
 
-/// Space round something. The sides add up: {.horizontal = 8, .top = 4}. Negative space lets it reach out of its place.
+/// Insets. The fields add up: {.horizontal = 8, .top = 4}. Negative insets let an element overflow its place.
 struct Edges {
     double horizontal = 0;
     double vertical = 0;
@@ -79,8 +79,8 @@ struct Edges {
     friend bool operator==(const Edges&, const Edges&) = default;
 };
 
-/// The size that a parent offers. A direction left open asks for the size that the child would like best; 0 asks for
-/// its least and `infinity` for its greatest size.
+/// The size that a parent offers. A direction left open asks for the child's ideal size, 0 for its minimum and
+/// `infinity` for its maximum.
 struct Proposal {
     std::optional<double> width;
     std::optional<double> height;

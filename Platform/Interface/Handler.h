@@ -33,7 +33,7 @@ private:
 /// What a view does when something happens. One that is made in a view's `body()` (or in a handler of it) keeps that
 /// view alive, so its lambda may capture `this`. It equals its own copies, and an empty one does nothing.
 ///
-/// A plain std::function has no such hold: what a handler hands to others who call back later captures copies.
+/// A plain std::function doesn't keep the view alive, so callbacks that a handler passes on must capture copies.
 template <class Signature = void()>
 class Handler;
 

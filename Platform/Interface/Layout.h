@@ -9,7 +9,7 @@
 
 namespace platform::ui {
 
-/// The first of these that fits: the first whose ideal size isn't greater than the room offered, in the direction or
+/// Shows the first child that fits: the first whose ideal size isn't greater than the room offered, in the direction or
 /// directions that count; else the last.
 class ViewThatFits : public Element {
 public:
@@ -30,10 +30,10 @@ public:
 
     Size size(Proposal proposal) const;
     double priority() const;
-    /// From the element's top, where it is `size` large.
+    /// The baseline's distance from the element's top, at this size.
     double firstBaseline(Size size) const;
     void place(Point origin, Proposal proposal) const;
-    /// Not to be seen this time.
+    /// Hides the element for this layout pass.
     void hide() const;
 
 private:
@@ -41,8 +41,8 @@ private:
 };
 using Subviews = std::vector<Subview>;
 
-/// A layout of the application's own: a value that says how much room its elements take and where each of them lies, in
-/// points from the top leading corner. It places or hides every one.
+/// A custom layout: a value that says how much room its elements take and where each of them lies, in points from the
+/// top leading corner. It must place or hide every element.
 template <class Type>
 concept Layout = requires(const Type& layout, Proposal proposal, Size size, const Subviews& subviews)
 {

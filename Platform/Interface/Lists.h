@@ -21,7 +21,7 @@ struct ListRow {
     bool hasSeparator = true; // a line between this row and the next
 };
 
-/// Rows on demand: only those in sight are made. `row` says which one stands at an index, `content` what it looks like.
+/// Lazy rows: only the visible ones are built. `row` describes the row at an index, `content` builds its view.
 struct ListRows {
     std::size_t count = 0;
     Handler<ListRow(std::size_t)> row;
@@ -46,7 +46,7 @@ ListRows rowsOf(std::vector<Item> items, Identify identify, Make make)
 /// A few rows that are known one by one; without an id a row can't be selected.
 ListRows fixedRows(std::vector<std::pair<std::string, Element>> rows);
 
-/// Rows with a heading that stays in sight while they scroll by; without a header they only stand together.
+/// Rows with a sticky header; without a header they are only grouped.
 struct ListSection {
     std::string id;
     Element header;
@@ -56,7 +56,7 @@ struct ListSection {
 /// Where a list is to scroll, once for each `number`.
 struct ScrollTarget {
     std::string id;
-    double anchor = 0; // how far below the top the row comes to rest, as a share of the visible height
+    double anchor = 0; // the row's final position, as a fraction of the visible height
     int number = 0;
     bool onlyIfOutOfSight = false;
 

@@ -14,7 +14,7 @@ struct MenuItem;
 using MenuItems = std::vector<MenuItem>;
 
 /// A line of a menu: something to choose, a switch, a plain line of text, a heading, a separator or a menu of its own.
-/// Menus are made when they open, so they show what holds then.
+/// Menus are made when they open, so they show the current state.
 struct MenuItem {
     enum class Kind { action, text, heading, separator, menu };
 
@@ -34,7 +34,7 @@ inline MenuItem heading(std::string title)
 {
     return {.title = std::move(title), .isEnabled = false, .kind = MenuItem::Kind::heading};
 }
-/// A line that only tells something.
+/// A line of plain text that can't be chosen.
 inline MenuItem menuText(std::string title)
 {
     return {.title = std::move(title), .isEnabled = false, .kind = MenuItem::Kind::text};

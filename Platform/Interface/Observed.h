@@ -9,7 +9,8 @@
 
 namespace platform {
 
-/// Says once when anything that it saw being read has changed. Main thread only, like the models that it watches.
+/// Dependency tracking: fires once when any value read during `track` changes. Main thread only, like the models that
+/// it watches.
 class Observer {
 public:
     explicit Observer(std::function<void()> changed) : state_(std::make_shared<State>())
@@ -52,8 +53,8 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// Who has read a value since it last changed. `Observed` is built on it; a model that works its value out itself calls
-/// `noteRead` where it gives it and `tell` after it has changed.
+/// The observers that have read a value since it last changed. `Observed` is built on it. A model with a computed
+/// property calls `noteRead` in the getter and `tell` after a change.
 class Readers {
 public:
     void noteRead() const
@@ -97,8 +98,8 @@ private:
     mutable std::size_t kept_ = 8;
 };
 
-/// A property of a model. Views that read it while they build their body are asked for it again when it changes; an
-/// equal value tells no one.
+/// A property of a model. Views that read it while they build their body are rebuilt when it changes; assigning an
+/// equal value notifies no one.
 ///     platform::Observed<bool> isLoading{false};
 ///     ...
 ///     if (model->isLoading) ...      model->isLoading = true;
@@ -136,7 +137,7 @@ public:
     }
     Observed& operator=(const Observed&) = delete;
 
-    /// Changes the value in place: model.expanded.edit([&](auto& rows) { rows.insert(id); }). Always tells.
+    /// Changes the value in place: model.expanded.edit([&](auto& rows) { rows.insert(id); }). Always notifies.
     template <class Edit>
     void edit(Edit&& edit)
     {

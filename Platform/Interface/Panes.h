@@ -12,7 +12,7 @@ struct ColumnWidth {
     double least = 200;
     double ideal = 240;
     double greatest = 400;
-    double leastBeside = 0; // the column shrinks towards `least` to leave the content beside it so much
+    double leastBeside = 0; // the column shrinks towards `least` to leave this width for the content
 };
 
 /// A sidebar beside the content that it chooses.
@@ -37,8 +37,8 @@ public:
     explicit WindowBar(Style style);
 };
 
-/// Something to settle before the window goes on: it lies over the window's content, which takes no input meanwhile. It
-/// is there while `isShown`, and any way of closing it writes false. Inside, the environment's `dismiss` closes it.
+/// A modal sheet: it lies over the window's content, which takes no input meanwhile. It is there while `isShown`, and
+/// any way of closing it writes false. Inside, the environment's `dismiss` closes it.
 Modifier sheet(Binding<bool> isShown, Handler<Element()> content);
 
 /// Keeps a strip at an edge of the content, which scrolls below it.

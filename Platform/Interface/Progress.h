@@ -6,13 +6,13 @@
 
 namespace platform::ui {
 
-/// A bar that fills from 0 to 1; without a fraction it only shows that something is going on.
+/// A bar that fills from 0 to 1; indeterminate without a fraction.
 class ProgressBar : public Element {
 public:
     explicit ProgressBar(std::optional<double> fraction);
 };
 
-/// A turning wheel, 16 points large in the small control size and 32 else.
+/// An indeterminate progress indicator: 16 points large in the small control size, else 32.
 class Spinner : public Element {
 public:
     Spinner();

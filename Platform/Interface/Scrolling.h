@@ -10,18 +10,18 @@
 
 namespace platform::ui {
 
-/// Where a scroll view stands, for views that go by it.
+/// A scroll view's position, for views that depend on it.
 struct ScrollPosition {
     double offset = 0;  // of the content, past the start
-    double visible = 0; // length of the window onto it
+    double visible = 0; // the viewport's length
     double content = 0;
 
     bool hasMoreAfter() const { return content - offset - visible > 1; }
     friend bool operator==(const ScrollPosition&, const ScrollPosition&) = default;
 };
 
-/// A window onto an element that is larger. It takes all the room offered; its content is offered that in one direction
-/// and as much as it likes in the other.
+/// A viewport onto a larger element. It takes all the room offered; its content is offered that length across the
+/// scroll direction, and an unlimited length along it.
 class ScrollView : public Element {
 public:
     struct Style {

@@ -56,7 +56,7 @@ public:
     static Shape circle();
     /// Half circles at the short sides.
     static Shape capsule();
-    /// A shape of the application's own.
+    /// A shape with a custom path.
     static Shape custom(std::function<Path(Rect)> path);
 
     Path path(Rect rect) const;

@@ -12,7 +12,7 @@ Modifier padding(Edges edges);
 
 /// A frame offers its element its own size and places it by `alignment`. A fixed size holds in its direction; else the
 /// frame takes what it is offered, kept between least and greatest, and where these are missing the element's own size.
-/// "ideal" answers a parent that leaves the direction open.
+/// The ideal size applies when the parent leaves the direction open.
 struct Frame {
     std::optional<double> width;
     std::optional<double> height;
@@ -39,13 +39,13 @@ Modifier idealSize();
 Modifier idealWidth();
 Modifier idealHeight();
 
-/// Who gets room first in a stack; 0 where nothing is said.
+/// The element's priority for room in a stack; the default is 0.
 Modifier layoutPriority(double priority);
 
 /// Draws it elsewhere; its place in the layout stays.
 Modifier offset(double x, double y);
 
-/// Where a row aligned on text baselines takes the element's: 0 at its top, 1 at its bottom.
+/// Overrides the element's baseline for baseline alignment: 0 is its top, 1 its bottom.
 Modifier baselineAt(double fractionOfHeight);
 
 /// Tells the element's size when it is first shown and whenever it changes.

@@ -34,7 +34,7 @@ struct Speech {
 };
 Modifier speech(Speech speech);
 
-/// For what is only decoration.
+/// Hides a decorative element from screen readers.
 Modifier unspoken(bool isUnspoken = true);
 
 } // namespace platform::ui

@@ -51,7 +51,7 @@ private:
 
 StyledText colored(std::string text, Color color);
 StyledText linked(std::string text, std::string url);
-/// Words that the time changes ("12 min"), asked for again every so many seconds.
+/// Text that changes with time ("12 min"), re-evaluated every `seconds`.
 StyledText live(Handler<std::string(double now)> words, double seconds = 10);
 
 /// A text. It wraps in the width offered and, where the height isn't enough, is cut after its last whole line. Its
@@ -71,7 +71,7 @@ Modifier textAlignment(Horizontal alignment);
 Modifier lineSpacing(double points);
 /// A line that doesn't fit may shrink to this share of its size before it is cut.
 Modifier shrinkable(double leastScale);
-/// Digits all as wide as the widest, so that numbers stand below each other and don't jump while they count.
+/// Tabular digits, so that numbers line up and don't jump while they count.
 Modifier equalDigits();
 /// The user can select and copy the text.
 Modifier selectable();

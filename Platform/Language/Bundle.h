@@ -10,7 +10,7 @@
 namespace platform {
 
 /// A folder of resources: texts by language ("de.lproj"), pictures, and an "Info.json" that says what it belongs to.
-/// Shared, never changed, safe to use from several threads.
+/// Immutable and thread-safe.
 class Bundle {
 public:
     /// Null where there is no such folder.

@@ -45,10 +45,11 @@ public:
     /// Calendar days from the day of `from` to the day of `to`; negative when `to` lies before. Nothing where a date is
     /// too far away to count.
     std::optional<std::int64_t> daysBetween(Time from, Time to) const;
-    /// The same time of day so many units later; a month's day is kept as far as the month has it (31 January plus a
-    /// month is the last of February). Nothing where the result is too far away.
+    /// The same time of day `amount` units later; the day is clamped to the month's length (31 January plus a month is
+    /// the last of February). Nothing where the result is too far away.
     std::optional<Time> adding(std::int64_t amount, Unit unit, Time time) const;
-    /// That time of day on the day of `time`: the next one where the clocks skip it, the first where they repeat it.
+    /// That time of day on the day of `time`: the next valid time if daylight saving skips it, the first occurrence if
+    /// it is repeated.
     Time settingTime(int hour, int minute, int second, Time time) const;
 
     Fields fields(Time time) const;

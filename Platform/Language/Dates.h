@@ -12,7 +12,7 @@ namespace platform {
 
 /// A date with the fields that `fields` names, in the locale's own order and punctuation: "jmm" time of day (12 or 24
 /// hours as the locale has it), "j" the hour, "EEE" short weekday, "d" day, "MMM" short month, "dMMM", "dMMMy",
-/// "EEEdMMMy". Formats are kept, so that a repeated call is quick.
+/// "EEEdMMMy". Formatters are cached, so that a repeated call is quick.
 std::string dateText(Time time, std::string_view fields, const Calendar& calendar, const Locale& locale);
 
 /// Dates in one fixed pattern for names and files ("yyyy-MM-dd-HHmmss"), the same for every user.

@@ -10,7 +10,7 @@
 
 namespace platform {
 
-/// The user's choices: values under keys, kept between runs. A value of another kind than the one asked for counts as
+/// The user's persistent preferences, as keys and values. A value of another kind than the one asked for counts as
 /// absent. May be used from any thread and by several processes: a change touches only its own key.
 class Defaults {
 public:
@@ -35,11 +35,11 @@ public:
     void set(const std::string& key, PropertyList value);
     void remove(const std::string& key);
 
-    /// Values that hold while the user has chosen none. They are not stored.
+    /// Default values for keys that the user hasn't set. They are not stored.
     void registerDefaults(PropertyDictionary values);
 
-    /// Calls `changed` on the changing thread whenever the value under `key` has become another, until the returned
-    /// handle is gone.
+    /// Calls `changed` on the changing thread whenever the value under `key` changes, until the returned handle is
+    /// destroyed.
     using Observation = std::shared_ptr<void>;
     [[nodiscard]] Observation observe(const std::string& key, std::function<void()> changed);
 

@@ -6,14 +6,14 @@
 
 namespace platform {
 
-/// A language with the habits of a region: how dates, numbers and lists are written and names are ordered. A small
+/// A language with a region's conventions: how dates, numbers and lists are written and names are ordered. A small
 /// value. An unknown language or region is no error: texts then come out as in English.
 class Locale {
 public:
     /// "de", "de_CH", "de-CH", with settings such as "en_US@hours=h23" where the user has some of their own.
     explicit Locale(std::string_view identifier);
 
-    /// The user's habits, from the environment (LC_ALL, LC_TIME, LANG).
+    /// The user's locale, from the environment (LC_ALL, LC_TIME, LANG).
     static Locale current();
 
     /// Dates and numbers for machines; independent of the user.

@@ -32,7 +32,7 @@ struct TextKey {
 /// is put together from two such texts.
 constexpr TextKey counted(const char* one, const char* many) { return {"", one, many}; }
 
-/// A text with a note for the translators that belongs to its key: inContext("the view", "Deleted").
+/// A text with a gettext context, which is part of its key: inContext("the view", "Deleted").
 constexpr TextKey inContext(const char* context, const char* english) { return {context, english, ""}; }
 
 /// A text to be shown, in any language: its key and the values for its placeholders. "%@" takes a text, "%lld" a whole

@@ -11,17 +11,17 @@
 
 namespace platform {
 
-/// The order in which a file manager lists names: by the locale's alphabet, letter case ignored, runs of digits by
-/// their value ("file2" before "file10"). Whole paths may be compared too. Safe to use from several threads.
+/// The natural sort order of a file manager: by the locale's collation, letter case ignored, runs of digits by their
+/// value ("file2" before "file10"). Whole paths may be compared too. Thread-safe.
 class NameOrder {
 public:
     explicit NameOrder(const Locale& locale = Locale::current());
 
-    /// Below 0, 0 or above 0. Names that differ only in letter case or accents are told apart last of all.
+    /// Below 0, 0 or above 0. Names that differ only in letter case or accents are distinguished only as a tie-break.
     int compare(std::string_view a, std::string_view b) const;
     bool operator()(std::string_view a, std::string_view b) const { return compare(a, b) < 0; }
 
-    /// Bytes whose plain order is the order of the names: made once a name, they sort long lists quickly.
+    /// A collation key: its byte order is the order of the names. Compute it once per name to sort long lists quickly.
     std::string key(std::string_view name) const;
 
     /// Sorts `items` by the name that `name` gives of each; equal names keep their order.

@@ -5,14 +5,14 @@
 #include <cstdint>
 #include <string>
 
-/// Numbers in words of a locale: its digits, separators and units.
+/// Locale-aware formatting of numbers: digits, separators and units.
 namespace platform {
 
 /// Grouped: "12,400".
 std::string numberText(std::int64_t number, const Locale& locale);
-/// With exactly so many digits after the point: "2.1".
+/// With exactly `fractionDigits` digits after the point: "2.1".
 std::string decimalText(double number, int fractionDigits, const Locale& locale);
-/// With at most three digits after the point, and only those that say something: "3", "0.25".
+/// With at most three digits after the point, without trailing zeros: "3", "0.25".
 std::string decimalText(double number, const Locale& locale);
 /// A fraction as a whole percentage: "42%".
 std::string percentText(double fraction, const Locale& locale);

@@ -10,7 +10,7 @@ namespace platform {
 /// Which plural form a language uses for a number, by the rule in a catalogue's header: "nplurals=2; plural=(n != 1);".
 class PluralRule {
 public:
-    /// English: one, and all others.
+    /// The English rule: one, and other.
     PluralRule() : PluralRule("nplurals=2; plural=(n != 1);") {}
     /// Throws `std::invalid_argument` for a text that is no such rule.
     explicit PluralRule(std::string_view text);

@@ -4,7 +4,7 @@
 
 namespace platform {
 
-/// What whoever publishes the application decides: Resources/settings.json.
+/// The publisher's settings, from Resources/settings.json.
 struct Settings {
     std::string bundleIdentifier;
     std::string applicationGroup;
@@ -13,7 +13,7 @@ struct Settings {
     std::string releases;
     std::string updateFeed;
 
-    /// Those of this installation, read once. A missing or unreadable file ends the process with a message.
+    /// This installation's settings, read once. A missing or unreadable file ends the process with a message.
     static const Settings& shared();
 };
 

@@ -11,10 +11,10 @@
 #include <string>
 #include <string_view>
 
-/// What this folder's sources share of the Unicode library. Not for others: no other header includes it.
+/// Helpers around ICU, private to this folder: no other header includes this one.
 namespace platform::unicode {
 
-/// The library's own locale; an unknown language becomes English, where the library would take the process's default.
+/// The ICU locale. An unknown language becomes English, where ICU would fall back to the process's default.
 icu::Locale resolved(const Locale& locale);
 
 inline icu::UnicodeString wide(std::string_view text)
@@ -28,7 +28,7 @@ inline std::string narrow(const icu::UnicodeString& text)
     return text.toUTF8String(bytes);
 }
 
-/// Formats are slow to make and quick to use: each is made once a key and then shared by all threads.
+/// A cache of ICU formatters, which are slow to create: one per key, shared by all threads.
 template <class Format>
 class Cache {
 public:

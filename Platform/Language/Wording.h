@@ -12,15 +12,15 @@ namespace platform {
 /// "a", "a and b", "a, b, and c", as the locale joins them.
 std::string listText(const std::vector<std::string>& items, const Locale& locale);
 
-/// With the first character as the reader sees it in upper case ("ß" gives "SS"), for a text that begins a sentence.
+/// With the first grapheme cluster in upper case ("ß" gives "SS"), for a text that begins a sentence.
 std::string capitalized(std::string_view text, const Locale& locale);
 
-/// The number of characters as the reader sees them.
+/// The number of grapheme clusters (user-perceived characters).
 std::int64_t characterCount(std::string_view text);
 
-/// At most so many of them: where the text is longer, its last one is "…".
+/// At most `limit` grapheme clusters; a longer text ends in "…".
 std::string truncated(std::string_view text, std::int64_t limit);
-/// The same with the "…" in the text's middle, so that its end stays readable.
+/// Like `truncated`, with the "…" in the middle, so that the end stays readable.
 std::string truncatedInMiddle(std::string_view text, std::int64_t limit);
 
 /// With every plain space as a no-break space: the text stays on one line.

@@ -11,8 +11,8 @@
 
 namespace platform {
 
-/// What an executor has yet to do. Safe in threads. Times are seconds since 1970, and whoever takes actions says what
-/// time it is.
+/// An executor's queue of immediate and delayed actions. Thread-safe. Times are seconds since 1970, and the caller of
+/// `take` supplies the current time.
 class ActionQueue {
 public:
     /// False once the queue is closed.
@@ -21,13 +21,14 @@ public:
 
     /// The next action that is due, if any.
     std::optional<Action> take(double now);
-    /// Waits for it, on the wall clock. Nothing when the queue is closed and empty, or `wake` was called.
+    /// Waits for the next due action, on the wall clock. Nothing when the queue is closed and empty, or `wake` was
+    /// called.
     std::optional<Action> waitAndTake();
     void wake();
 
     /// How many actions are due.
     std::size_t dueCount(double now);
-    /// The time by which somebody must look again; nothing without delayed actions.
+    /// The latest time for the next call of `take`; nothing without delayed actions.
     std::optional<double> nextLook() const;
     /// The time of the next delayed action.
     std::optional<double> nextDue() const;

@@ -29,8 +29,8 @@ struct Answer {
 
 } // namespace detail
 
-/// Wakes a task that waits for an answer, from any thread. The first call counts, later ones do nothing. When all
-/// copies are gone without a call, the task ends where it stands, as if its owner had gone.
+/// Resumes a suspended task with a value, from any thread. Only the first call counts. If all copies are destroyed
+/// without a call, the task's coroutines are destroyed without resuming.
 template <class T = void>
 class Callback {
 public:
@@ -46,7 +46,7 @@ public:
         settle([&](auto& outcome) { outcome.template emplace<0>(std::move(error)); });
     }
 
-    /// For handlers that lie in the waiting task itself: a copy there would keep it alive for ever.
+    /// A weak reference, for handlers stored in the waiting task itself, where a copy would be a reference cycle.
     class Weak;
     Weak weak() const { return Weak(state_); }
 
@@ -123,7 +123,7 @@ private:
 
 } // namespace detail
 
-/// Waits for something that answers through a function:
+/// Adapts a callback-based call to `co_await`:
 ///     const int button = co_await callback<int>([&](Callback<int> done) { dialog.show(done); });
 /// `begin` runs at once; what it throws, `co_await` throws.
 template <class T = void, std::invocable<Callback<T>> Begin>

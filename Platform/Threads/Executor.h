@@ -6,7 +6,7 @@ namespace platform {
 
 using Action = std::function<void()>;
 
-/// How urgent a thread's or queue's work is. The values are those that stored and logged settings use.
+/// The quality of service of a thread or queue. The values are those that stored and logged settings use.
 enum class Quality { userInteractive = 33, userInitiated = 25, utility = 17, background = 9, standard = -1 };
 
 /// Something that runs actions one at a time, in their order: the main loop or a serial queue. An exception that leaves
@@ -18,20 +18,19 @@ public:
     /// Runs `action` later, from any thread.
     virtual void post(Action action) = 0;
 
-    /// Runs `action` once, `seconds` from now on the wall clock (time asleep counts); at once for 0 and below.
-    /// `leeway` seconds of delay are welcome, so that timers can share a wake-up. It can't be cancelled: whoever may be
-    /// gone by then is held weakly.
+    /// Runs `action` once, `seconds` from now on the wall clock (time asleep counts); at once for 0 and below. The
+    /// action may be up to `leeway` seconds late, so that wake-ups can be coalesced. It can't be cancelled, so capture
+    /// weak references to objects that may be gone by then.
     virtual void postAfter(double seconds, Action action, double leeway = 0) = 0;
 
     /// Posts like `post`, but may outlive the executor: false says that it is gone and the action won't run.
     using Poster = std::function<bool(Action)>;
     virtual Poster poster() = 0;
 
-    /// The one whose action runs on this thread. The main thread's is the main loop at all times; threads of their own
-    /// have none.
+    /// The executor whose action runs on this thread. Always the main loop on the main thread; null on plain threads.
     static Executor* current();
 
-    /// Says that this thread runs the executor's actions until the end of the scope. For executors alone.
+    /// Makes the executor current on this thread until the end of the scope. Only for executors' implementations.
     class Running {
     public:
         explicit Running(Executor& executor);

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// The main thread's loop. A program without windows runs it itself (`run`); one with windows hands its toolkit's loop
-/// over with `setDriver`, and everything else stays as it is.
+/// The main thread's loop. A program without windows runs it itself (`run`); one with windows lets Qt's event loop
+/// drive it through `setDriver`.
 class MainLoop final : public Executor {
 public:
     static MainLoop& shared();
@@ -23,7 +23,7 @@ public:
     void runPending();
 
     /// Called, from any thread, whenever there is work: the driver arranges that `runPending` is called on the main
-    /// thread after `seconds`. Null: `run` does it again.
+    /// thread after `seconds`. A null driver hands control back to `run`.
     using Driver = std::function<void(double seconds)>;
     void setDriver(Driver driver);
 

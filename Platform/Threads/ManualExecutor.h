@@ -7,7 +7,7 @@
 
 namespace platform {
 
-/// An executor whose time stands still until it is told to move on, for tests of anything with delays:
+/// An executor with a virtual clock, for tests of anything with delays:
 ///     ManualExecutor executor;
 ///     Sampler sampler(executor, executor.clock());
 ///     executor.advance(60);
@@ -26,7 +26,7 @@ public:
 
     /// Runs what is due now, with all that it posts.
     void runPending();
-    /// Moves the time on and runs what comes due on the way, each action at its own time.
+    /// Advances the clock, running each action at the time when it comes due.
     void advance(double seconds);
 
 private:

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-/// Runs an action every so many seconds until the timer is destroyed or replaced, which the action itself may do. It
-/// runs on the executor that made it (on the main thread: the main loop) and is used there alone.
+/// Runs an action periodically until the timer is destroyed or replaced, which the action itself may do. It runs on the
+/// executor that made it (on the main thread: the main loop) and must be used only there.
 ///     timer_ = RepeatingTimer(300, 30, [this] { refresh(); });
 ///     timer_ = {};
 class RepeatingTimer {

@@ -7,7 +7,7 @@
 
 namespace platform {
 
-/// A moment on a clock that only runs forward: setting the computer's clock does not move it.
+/// A deadline on the monotonic clock, unaffected by changes of the wall clock.
 class Deadline {
 public:
     using Clock = std::chrono::steady_clock;

@@ -21,8 +21,8 @@ public:
     void postAfter(double seconds, Action action, double leeway = 0) override;
     Poster poster() override;
 
-    /// Runs `action` after all that was posted before and returns when it has run; an exception of its own comes back.
-    /// Never called from the queue itself.
+    /// Runs `action` after all earlier actions and waits for it, rethrowing its exception. Never call it from the queue
+    /// itself.
     void run(const Action& action);
 
     const std::string& label() const;

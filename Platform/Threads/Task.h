@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
-/// Work that waits without blocking its thread. A function that returns a `Task` is a coroutine: it runs when somebody
-/// awaits or starts it, always on one executor, and `co_await` comes back to that executor whatever thread the answer
-/// came from. In between, others run there: look again at what may have changed.
+/// Work that waits without blocking its thread. A function that returns a `Task` is a coroutine: it runs when it is
+/// awaited or started, always on one executor, and `co_await` comes back to that executor whatever thread the answer
+/// came from. Other actions run there during a suspension, so check state again after each `co_await`.
 ///
 ///     Task<> Model::load()
 ///     {
@@ -119,8 +119,8 @@ public:
 
 } // namespace detail
 
-/// The answer of a coroutine that has not run yet. It runs once: `co_await std::move(task)`, or directly
-/// `co_await load()`. Dropped, it never runs.
+/// A lazy coroutine. It runs once: `co_await std::move(task)`, or directly `co_await load()`. If destroyed before that,
+/// it never runs.
 template <class T = void>
 class [[nodiscard]] Task {
 public:
@@ -156,7 +156,7 @@ public:
     };
     Awaiter operator co_await() && { return Awaiter(coroutine_); }
 
-    /// For `start`: the coroutine is the caller's to destroy.
+    /// For `start`: passes ownership of the coroutine to the caller.
     std::coroutine_handle<promise_type> release() && { return std::exchange(coroutine_, nullptr); }
 
 private:
@@ -183,7 +183,8 @@ public:
     TaskHandle() = default;
     explicit TaskHandle(std::shared_ptr<TaskState> task) : task_(std::move(task)) {}
 
-    /// Only says so, from any thread: what the task awaits, or its own look at `isTaskCancelled`, ends it early.
+    /// Requests cooperative cancellation, from any thread. The task ends early only if it, or what it awaits, checks
+    /// `isTaskCancelled`.
     void cancel() const
     {
         if (task_)
@@ -207,18 +208,18 @@ template <class Body>
 concept TaskBody = std::same_as<std::invoke_result_t<Body&>, Task<void>>;
 
 /// Runs the task on `executor`, soon; at the earliest when the current action has ended. It lives until it has ended,
-/// whether or not somebody keeps the handle, and inherits the task-local values of whoever starts it. An exception that
-/// leaves it ends the program, except `TaskCancelled`.
+/// whether or not the handle is kept, and inherits the caller's task-local values. An exception that leaves it ends the
+/// program, except `TaskCancelled`.
 template <TaskBody Body>
 TaskHandle start(Executor& executor, Body body);
 
-/// The same on the current executor.
+/// Starts the task on the current executor.
 template <TaskBody Body>
 TaskHandle start(Body body);
 
-/// The tasks of an object that they use, as its last member. When it goes they are cancelled and end where they stand:
-/// what they await may still run elsewhere, but they never touch the object again. Made, used and destroyed on one
-/// executor, on which the tasks run.
+/// Ties tasks to the lifetime of the object that they use; make it that object's last member. Its destructor cancels
+/// the tasks and destroys their coroutines: what they await may still run elsewhere, but they never resume. Create, use
+/// and destroy it on the executor on which the tasks run.
 class OwnedTasks {
 public:
     OwnedTasks() = default;

@@ -18,8 +18,8 @@ struct LocalValues {
     static LocalValues& current();
 };
 
-/// A value that holds for all that a task or a plain function does while it is bound, in every function called or
-/// awaited on the way and in the tasks that they start. Threads of their own begin without it.
+/// A task-local (dynamically scoped) value. It holds while it is bound, in every function called or awaited on the way
+/// and in the tasks that they start. New threads don't inherit it.
 ///     const TaskLocal<std::string> language;                        // a global
 ///     const TaskLocal<std::string>::Binding german(language, "de"); // until the end of the scope, also across
 ///     co_await if (const std::string* code = language.get()) ...

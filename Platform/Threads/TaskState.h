@@ -16,8 +16,8 @@ namespace platform {
 /// program knows it through `TaskHandle`.
 ///
 /// The outermost coroutine belongs to the state, each inner one to the expression that awaits it. While the task waits,
-/// the duty to go on lies in one `Turn`; when that is dropped, or the task's owner goes, the coroutines are destroyed
-/// where they stand, and with them their locals.
+/// one `Turn` has the right to resume it; if that `Turn` or the task's owner is destroyed, the suspended coroutines are
+/// destroyed with their locals.
 class TaskState : public std::enable_shared_from_this<TaskState> {
 public:
     explicit TaskState(Executor& executor);
@@ -25,7 +25,7 @@ public:
     TaskState(const TaskState&) = delete;
     TaskState& operator=(const TaskState&) = delete;
 
-    /// The one that runs on this thread; null outside tasks.
+    /// The task that runs on this thread; null outside tasks.
     static TaskState* current();
 
     /// From any thread; once.
@@ -33,14 +33,14 @@ public:
     bool isCancelled() const { return isCancelled_; }
     bool isFinished() const { return isFinished_; }
 
-    /// Begins with `outermost`, which it takes over.
+    /// Starts the task with `outermost`, taking ownership of it.
     void begin(std::coroutine_handle<> outermost);
     /// Cancels and ends the task now; one that is running ends at its next co_await. On the task's executor, or
     /// when that is gone.
     void abandon();
     bool isAbandoned() const { return isAbandoned_; }
 
-    /// What a coroutine of the task does next, once the one that calls this has suspended itself.
+    /// Sets the coroutine to resume once the calling one has suspended.
     void continueWith(std::coroutine_handle<> coroutine) { next_ = coroutine; }
     void finish(std::exception_ptr error);
 
@@ -86,7 +86,7 @@ public:
     Turn& operator=(Turn&&) = delete;
     ~Turn();
 
-    /// The task goes on, on its executor.
+    /// Resumes the task on its executor.
     void use();
 
 private:
@@ -94,8 +94,8 @@ private:
 };
 
 /// Calls `action` when the running task is cancelled, on the thread that cancels; at once if it is cancelled already,
-/// never outside tasks. The destructor waits for a call that is under way, so take no lock in the action that is held
-/// while the handler goes.
+/// never outside tasks. The destructor waits for a call that is under way, so the action must not take a lock that is
+/// held while the handler is destroyed.
 class CancelHandler {
 public:
     explicit CancelHandler(Action action);

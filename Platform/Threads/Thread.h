@@ -15,7 +15,7 @@ std::thread startThread(std::string name, Quality quality, Action body);
 const std::string& currentThreadName();
 Quality currentThreadQuality();
 
-/// From now on this thread reads and writes disks only while nobody else does, as far as the system can tell.
+/// Gives this thread the idle I/O priority, as far as the system supports it.
 void yieldDisk();
 
 } // namespace platform

@@ -4,10 +4,10 @@
 
 namespace platform {
 
-/// What the system takes a file for because of its extension.
+/// Classifies a file by its extension.
 struct FileType {
-    /// Whether such a file holds what people write, draw, record or read; programs' settings and logs are no such
-    /// thing. Given in lower case, without its dot.
+    /// Whether such a file is user content (documents, pictures, recordings), as opposed to settings and logs. The
+    /// extension is in lower case, without its dot.
     static bool isContent(std::string_view extension);
 };
 

@@ -5,7 +5,7 @@
 
 namespace platform {
 
-/// What the system takes a folder for because of its extension.
+/// Classifies a folder by its extension.
 struct FolderType {
     bool isPackage = false; // shown as one item
     bool isApplication = false;

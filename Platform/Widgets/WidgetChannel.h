@@ -10,20 +10,21 @@
 
 namespace platform::ui {
 
-/// The other side has been silent for too long, says too much, or has ended in the middle of a message.
+/// The peer timed out, sent too much, or closed the socket in the middle of a message.
 class WidgetChannelError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-/// The socket between a widget's program and its host: lines, and where a line announces them bytes after it.
+/// The socket between a widget's program and its host. Messages are lines; a line may announce a binary payload that
+/// follows it.
 class WidgetChannel {
 public:
-    /// `timeout`: seconds that the other side may be silent; 0: for ever.
+    /// `timeout`: the seconds to wait for the peer; 0 for no limit.
     WidgetChannel(Descriptor socket, double timeout);
 
     void send(std::string_view line, std::string_view bytes = {});
-    /// Nothing when the other side has ended.
+    /// Nothing once the peer has closed the socket.
     std::optional<std::string> receiveLine();
     void receiveBytes(char* bytes, std::size_t count);
 

@@ -26,7 +26,7 @@ struct WidgetTimeline {
     std::optional<Time> reloadAfter; // when the next timeline is wanted; nothing: only when the program says so
 };
 
-/// Where a widget's entries come from. Each call answers by itself; nothing is kept in between.
+/// Where a widget's entries come from. Providers are stateless.
 template <class Type>
 concept WidgetProvider = requires(const Type& provider, const WidgetContext& context)
 {

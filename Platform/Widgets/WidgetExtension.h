@@ -6,8 +6,7 @@
 
 namespace platform::ui {
 
-/// What a program with widgets does from its start to its end: it answers the host that has started it. Gives the
-/// program's exit code.
+/// The main loop of a widget program: it serves the requests of the host that started it. Returns the exit code.
 int runWidgets(const std::vector<WidgetConfiguration>& widgets);
 
 } // namespace platform::ui

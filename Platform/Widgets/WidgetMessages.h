@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-/// What a widget's program and its host say to each other, as lines of JSON. Header of the layer itself.
+/// The messages between a widget's program and its host, as lines of JSON. Private to the layer.
 
 template <class Value>
 struct nlohmann::adl_serializer<std::optional<Value>> {

@@ -30,10 +30,10 @@ struct WidgetPicture {
     ImageData image;
     std::string url;
     std::vector<Area> areas;
-    std::optional<double> changesAfter; // seconds; some of its texts count time
+    std::optional<double> changesAfter; // seconds; set if a text has a live duration
 };
 
-/// The program has an application of the toolkit.
+/// Requires a Qt application object (see `needToolkit`).
 WidgetPicture drawWidget(const Element& content, const WidgetLook& look);
 
 } // namespace platform::ui

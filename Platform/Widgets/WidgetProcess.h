@@ -10,9 +10,8 @@
 
 namespace platform::ui {
 
-/// A program with widgets, as its host sees it: a process of its own, started when something is asked of it and started
-/// again where it has ended. Every question blocks until it is answered, and throws `std::runtime_error` where there is
-/// no sound answer or the program is silent for ten seconds. For one thread at a time.
+/// The host's handle on a widget program: a child process, started on demand and restarted if it has ended. Every
+/// request blocks, and throws `std::runtime_error` after an invalid reply or ten seconds without one. Not thread-safe.
 class WidgetProcess {
 public:
     explicit WidgetProcess(std::string program) : program_(std::move(program)) {}

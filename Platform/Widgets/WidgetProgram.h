@@ -11,7 +11,7 @@
 
 namespace platform::ui {
 
-/// A program with widgets. Its answers are waited for on a queue of its own.
+/// A widget program whose blocking requests run on a private queue.
 class WidgetProgram {
 public:
     explicit WidgetProgram(std::string program) : process_(std::move(program)) {}
@@ -19,7 +19,7 @@ public:
     template <class Answer>
     Task<Answer> ask(std::function<Answer(WidgetProcess&)> question);
 
-    /// For programs that have nothing else to do meanwhile.
+    /// For callers that may block.
     WidgetProcess& process() { return process_; }
 
 private:

@@ -30,10 +30,11 @@ struct BackupIntervals {
     static std::vector<BackupInterval> make(
         const std::vector<BackupPoint>& points, const std::optional<std::string>& storeUUID);
 
-    /// Which interval holds the event. The intervals rise.
+    /// The index of the interval that holds the event. `intervals` must be ascending.
     static std::optional<std::size_t> index(const std::vector<BackupInterval>& intervals, std::uint64_t eventID);
 
-    /// The events by the index of their interval, each list in the order given; under nothing, those in no interval.
+    /// Groups the events by the index of their interval, keeping their order. Events in no interval have the key
+    /// `nullopt`.
     static std::map<std::optional<std::size_t>, std::vector<ChangeEvent>> group(
         const std::vector<ChangeEvent>& events, const std::vector<BackupInterval>& intervals);
 };

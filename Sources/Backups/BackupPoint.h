@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-/// One backup as a point on the data volume's line of events.
+/// One backup, with its position (its boundary) in the data volume's sequence of events.
 struct BackupPoint {
     std::string name;                            // the date in the backup's folder name
     std::string root;                            // where the backup is mounted; it holds the volumes' folders
@@ -22,9 +22,9 @@ struct BackupPoint {
     std::optional<ClosedEventRange> boundaryEstimate; // where its boundary lies, if only an estimate is known
     std::optional<std::string> destinationID;
 
-    /// Reads a mounted backup: its name and the attributes that the backup service leaves on it. Of several volume
+    /// Reads a mounted backup: its name and the extended attributes that the backup service sets. Of several volume
     /// folders it takes the one of `preferredStoreUUID`, else "Data", else the first by name. What can't be read stays
-    /// empty. The estimate and the destination are the caller's to add.
+    /// empty. The caller fills in the estimate and the destination.
     static BackupPoint read(const std::string& root, const std::optional<std::string>& preferredStoreUUID);
 
     /// Where a path of the live data volume lies in this backup; nothing without a volume folder.
@@ -36,7 +36,7 @@ struct BackupPoint {
     /// The backup's `epochKey`; nothing without a date.
     std::optional<std::int64_t> indexKey() const;
 
-    /// The destination does not count: the same backup may be listed with it and without.
+    /// Ignores the destination, since the same backup may be listed with and without one.
     friend bool operator==(const BackupPoint& a, const BackupPoint& b);
 };
 

@@ -12,8 +12,8 @@ namespace corvane {
 
 /// One recorded change of the file system.
 struct ChangeEvent {
-    /// What happened to the item. The two type bits, `directory` and `symlink`, only stand beside a change bit. Several
-    /// changes of one item may come as one event: the set is not reduced to the last of them.
+    /// What happened to the item. The two type bits, `directory` and `symlink`, only occur together with a change bit.
+    /// Several changes of one item may be coalesced into one event, which then has all their bits.
     enum class Kind : std::uint32_t {
         none = 0,
         created = 0x01,
@@ -41,7 +41,7 @@ struct ChangeEvent {
 
     friend bool operator==(const ChangeEvent&, const ChangeEvent&) = default;
 
-    /// The change that an event's flags tell of; `none` for type bits or stream notices alone.
+    /// The kind of change for an event's flags; `none` if they hold only type bits or stream notices.
     static Kind kindOf(FSEventFlags flags);
 };
 

@@ -6,9 +6,9 @@
 
 namespace corvane {
 
-/// Events as JSON objects, for `nlohmann::ordered_json` to find. The path keeps its bytes: whoever dumps the object as
-/// text chooses what becomes of bytes that are not UTF-8. A missing or mistyped member, and a source that does not
-/// exist, throw `nlohmann::json::exception`.
+/// Events as JSON objects, found by `nlohmann::ordered_json` through argument-dependent lookup. The path keeps its
+/// bytes: the caller of `dump` decides how invalid UTF-8 is handled. A missing or mistyped member, and a source that
+/// does not exist, throw `nlohmann::json::exception`.
 void to_json(nlohmann::ordered_json& json, const ChangeEvent& event);
 void from_json(const nlohmann::ordered_json& json, ChangeEvent& event);
 

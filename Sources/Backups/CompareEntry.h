@@ -19,7 +19,7 @@ struct CompareEntry {
     std::vector<std::string> differences; // the tool's names of what differs
     std::optional<std::int64_t> size;
 
-    /// A changed item none of whose differences concerns its contents.
+    /// Whether only the item's metadata changed, not its contents.
     bool isMetadataOnly() const;
 
     friend bool operator==(const CompareEntry&, const CompareEntry&) = default;

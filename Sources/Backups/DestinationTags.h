@@ -15,8 +15,8 @@ struct DestinationTags {
     struct Row {
         std::string id;
         platform::Time firstSeen;
-        std::optional<platform::Time> missingSince; // gone from the preferences since then
-        std::optional<platform::Time> heldSince;    // since then its last accepted backups stand in for its own list
+        std::optional<platform::Time> missingSince; // since when the preferences lack it
+        std::optional<platform::Time> heldSince;    // since when its last accepted backups replace its list
 
         friend bool operator==(const Row&, const Row&) = default;
     };

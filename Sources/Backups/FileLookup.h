@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-/// What looking a path up on this computer gave. `unknown`: the item can't be read, so nothing is known of it.
+/// The result of looking up a live path. `unknown` means that the item can't be read.
 class FileLookup {
 public:
     enum class Kind { found, missing, unknown };
@@ -19,7 +19,7 @@ public:
     static FileLookup unknown() { return FileLookup(Kind::unknown, std::nullopt); }
 
     Kind kind() const { return kind_; }
-    /// There for `found` alone.
+    /// Set only for `found`.
     const std::optional<FileStat>& stat() const { return stat_; }
     std::optional<bool> exists() const
     {

@@ -10,7 +10,7 @@
 
 namespace corvane {
 
-/// An item as the file system describes it, links not followed.
+/// An item's `lstat` data.
 struct FileStat {
     ItemState state = ItemState::file;
     std::int64_t size = 0;

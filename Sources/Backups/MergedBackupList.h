@@ -17,7 +17,8 @@ namespace corvane {
 class ChangeIndexStore;
 
 /// The backups of all destinations in one list, in the order of time. Where a destination's own list can't be trusted
-/// (it went missing, lists nothing, or is held), the backups last accepted for it stand in: held points.
+/// (it went missing, lists nothing, or is held), its last accepted backups are used instead; these are the "held"
+/// points.
 struct MergedBackupList {
     struct Point {
         platform::Time date;
@@ -64,11 +65,11 @@ struct MergedBackupList {
 
     friend bool operator==(const MergedBackupList&, const MergedBackupList&) = default;
 
-    /// Without tags and with backups on one destination alone, that destination's list stands as it is.
+    /// Without tags, and with backups on only one destination, the result is that destination's list unchanged.
     static MergedBackupList build(
         const std::vector<TMDestination>& destinations, const std::optional<DestinationTags>& tags, platform::Time now);
 
-    /// The same from Time Machine's preferences file and the tags in `index`, if there is one. With
+    /// Like `build`, from Time Machine's preferences file and the tags in `index`, if there is one. With
     /// `toleratesMissingTags` an index whose tags can't be read counts as one without, unless it is known to have some.
     /// Throws what the reading of the file, its parser or the index throws.
     static MergedBackupList fromPreferencesFile(

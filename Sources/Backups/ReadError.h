@@ -8,7 +8,7 @@
 namespace corvane {
 
 /// Why an item can't be read as it was in a backup. `what` is in English; the texts that `failed` and
-/// `destinationNotConnected` carry are the user's, and begin in lower case since they follow a colon.
+/// `destinationNotConnected` carry are localised, and begin in lower case since they follow a colon.
 class ReadError : public std::runtime_error {
 public:
     enum class Kind {
@@ -20,13 +20,13 @@ public:
         isFolder,
         tooLarge,
         notPermitted,
-        needsClick, // the user has to ask for it
+        needsClick, // only read on the user's explicit request
         cancelled,  // also: the reader was closed, or the copy took too long
         onlyInCloud,
         failed,
     };
 
-    /// For the kinds that say all there is.
+    /// For the kinds without further data.
     ReadError(Kind kind);
     static ReadError destinationNotConnected(std::optional<std::string> text = std::nullopt);
     static ReadError otherDiskNotConnected(std::string name, bool isNetwork);
@@ -35,7 +35,7 @@ public:
     static ReadError failed(std::string text);
 
     Kind kind() const { return kind_; }
-    /// The disk's name of `otherDiskNotConnected`, else the user's text.
+    /// The disk's name for `otherDiskNotConnected`, else the localised text.
     const std::optional<std::string>& text() const { return text_; }
     bool isNetwork() const { return isNetwork_; }
     const std::optional<std::int64_t>& size() const { return size_; }

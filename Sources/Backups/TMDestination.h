@@ -28,8 +28,8 @@ struct TMDestination {
         return *std::max_element(backupDates.begin(), backupDates.end());
     }
 
-    /// How texts speak of it: by its disk, or by its share where the disk image there only has the name that all of
-    /// them get. Nothing where there is no such name.
+    /// The name to show: the disk's, or the share's if the disk image has only the default name. Nothing if there is no
+    /// name.
     std::optional<std::string> displayName() const;
     std::string nameInSentence() const; // "the backup disk" where there is none
     std::optional<std::string> networkShareName() const;

@@ -12,8 +12,8 @@
 #include <type_traits>
 #include <utility>
 
-/// Work that blocks (reads of a store, walks of folders, tools), each on a new thread of its own, while the task that
-/// wants the answer waits without blocking.
+/// Runs blocking work (store reads, folder walks, tools), each job on a new thread, while the calling coroutine is
+/// suspended.
 namespace corvane::BlockingWork {
 
 using platform::Quality;
@@ -21,23 +21,23 @@ using platform::Quality;
 /// Runs `body` once and gives its value, or throws its exception, on the executor of the task that awaits it:
 ///     const auto read = [store = store_] { return store->read(); };
 ///     const Listing listing = co_await BlockingWork::run("Browser: listing", Quality::userInitiated, read);
-/// A lambda that captures objects gets a name first: see Task.h. It is never interrupted: cancelling the task makes
-/// `isCancelled` true inside it, and what it returns then still counts.
+/// A lambda that captures objects gets a name first: see Task.h. Cancellation is cooperative: it makes `isCancelled`
+/// true inside `body`, whose result is still delivered.
 template <class Body>
 auto run(std::string name, Quality quality, Body&& body);
 
-/// Runs `body` on a new thread that nobody waits for.
+/// Runs `body` on a new, detached thread.
 void startThread(std::string name, Quality quality, platform::Action body);
 
-/// Whether the work that asks should stop: its task was cancelled, or the task that waits for it. False anywhere else.
+/// Inside `run`: whether the job's task, or the task that awaits it, was cancelled. False anywhere else.
 bool isCancelled();
 
-/// Throws `platform::TaskCancelled` if it should.
+/// Throws `platform::TaskCancelled` if `isCancelled`.
 void checkCancellation();
 
 namespace detail {
 
-/// Makes the flag this thread's until the end of the scope.
+/// Installs the cancellation flag for this thread until the end of the scope.
 class Scope {
 public:
     explicit Scope(const CancelFlag& flag);

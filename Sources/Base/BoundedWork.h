@@ -15,8 +15,8 @@
 
 namespace corvane {
 
-/// Work that may hang, done by one thread at a time. Callers wait as long as they like to; what overruns goes on, and
-/// its answer is for everybody who waits for it or comes while it runs.
+/// Single-flight execution of work that may hang: one thread runs it at a time, and each caller has its own time-out. A
+/// run that overruns continues, and its result goes to all callers that wait for it or arrive meanwhile.
 template <class Input, class Output>
 class BoundedWork {
 public:
@@ -26,8 +26,8 @@ public:
         : threadName_(std::move(threadName)), work_(std::move(work)), state_(std::make_shared<State>())
     {}
 
-    /// The answer of the work that runs, or is begun with this input; nothing where it takes longer than `timeLimit`
-    /// (seconds) or throws.
+    /// Joins the current run, or starts one with this input. Returns nothing if the run throws or takes longer than
+    /// `timeLimit` seconds.
     std::optional<Output> run(const Input& input, double timeLimit)
     {
         const auto deadline = std::chrono::steady_clock::now() +
@@ -48,7 +48,7 @@ private:
         std::mutex lock;
         std::condition_variable ended;
         std::int64_t started = 0;
-        std::int64_t finished = 0;    // the same while nothing runs, else one less
+        std::int64_t finished = 0;    // equals the started runs while idle, else one less
         std::optional<Output> output; // of the last run that finished
     };
 
@@ -60,7 +60,7 @@ private:
             try {
                 output = work(input);
             } catch (...) {
-                // Nobody is there to hear of it; those who wait get no answer.
+                // The exception can't be reported from this thread: the waiting callers get no result.
             }
             if (const std::shared_ptr<State> state = owner.lock()) {
                 const std::lock_guard guard(state->lock);

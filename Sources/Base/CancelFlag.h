@@ -5,8 +5,7 @@
 
 namespace corvane {
 
-/// Asks long work to stop early. Whoever may cancel and whoever works each hold a copy; all copies are one flag. The
-/// work looks at it between steps.
+/// A cooperative cancellation token. All copies share one flag, which long work polls between steps.
 class CancelFlag {
 public:
     void cancel() const { *isCancelled_ = true; }

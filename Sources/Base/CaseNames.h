@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-/// The names under which files keep the cases of an enumeration. An enumeration gives them once, in the order of its
-/// cases, beside its definition:
+/// The serialised names of an enumeration's cases. Declare them once, in the order of the cases, beside the
+/// enumeration:
 ///     enum class Boundary { exact, estimated };
 ///     friend constexpr auto caseNames(Boundary) { return std::to_array<std::string_view>({"exact", "estimated"}); }
 /// (without "friend" outside of a class).

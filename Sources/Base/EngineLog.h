@@ -12,8 +12,8 @@ enum class PipelineLogLevel { debug, info, notice, error };
 
 /// A line of the engine's log:
 ///     log(PipelineLogLevel::notice, {"store opened: ", platform::Private{path}, " (", count, " rows)"});
-/// It keeps the user's paths and names apart from the text around them, so that whoever writes the line can hide them.
-/// Error texts and notes quote paths too, so an absolute path within a public piece is made private as well.
+/// The user's paths and names are kept as separate pieces, so that the log can redact them. Error texts and notes quote
+/// paths too, so an absolute path within a public piece is made private as well.
 class LogText {
 public:
     template <class... Pieces>
@@ -24,7 +24,7 @@ public:
 
     const std::vector<platform::Log::Line::Piece>& pieces() const { return pieces_; }
 
-    /// All of it, for the user's own eyes.
+    /// The whole line, with private values unredacted.
     std::string text() const
     {
         std::string text;
@@ -46,7 +46,7 @@ private:
     std::vector<platform::Log::Line::Piece> pieces_;
 };
 
-/// Where an engine component says what it does. It is called from any thread and must not call the component back.
+/// The log callback of an engine component. It is called from any thread and must not call back into the component.
 using EngineLog = std::function<void(PipelineLogLevel, const LogText&)>;
 
 } // namespace corvane

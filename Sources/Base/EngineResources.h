@@ -6,8 +6,7 @@
 
 namespace corvane {
 
-/// The engine's resources: its texts in each language. Found once; without them the process ends, since it could say
-/// nothing.
+/// The bundle with the engine's translations, located once. The process ends if it is missing.
 const std::shared_ptr<const platform::Bundle>& engineResourceBundle();
 
 } // namespace corvane

@@ -12,7 +12,7 @@ namespace corvane {
 
 /// The event IDs above `lowerExclusive` up to `upperInclusive`.
 struct EventRange {
-    /// Where a range ends that has no upper end yet.
+    /// The upper bound of an open-ended range.
     static constexpr std::uint64_t open = std::numeric_limits<std::uint64_t>::max();
 
     std::uint64_t lowerExclusive = 0;
@@ -40,14 +40,13 @@ struct ClosedEventRange {
     friend bool operator==(const ClosedEventRange&, const ClosedEventRange&) = default;
 };
 
-/// An event ID as a bound in a store's queries. Stores keep signed numbers: an ID above them all counts as the largest.
+/// An event ID as a bound in an SQL query. SQLite's integers are signed, so larger IDs are clamped to the maximum.
 inline std::int64_t storedBound(std::uint64_t id)
 {
     return static_cast<std::int64_t>(std::min<std::uint64_t>(id, std::numeric_limits<std::int64_t>::max()));
 }
 
-/// What is left of `ranges` without `removed`: a range that holds it splits in two. Their order stays, nothing is
-/// merged.
+/// `ranges` minus `removed`; a range that contains `removed` is split in two. The order is kept, and nothing is merged.
 std::vector<EventRange> subtractRange(const std::vector<EventRange>& ranges, const EventRange& removed);
 
 } // namespace corvane

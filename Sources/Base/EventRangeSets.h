@@ -6,8 +6,8 @@
 
 namespace corvane {
 
-/// Lists of ranges as sets of event IDs. Any list may be given; a result is in order, and its ranges are neither empty
-/// nor do they touch.
+/// Set operations on lists of ranges. The input may be any list; the result is sorted, and its ranges are non-empty,
+/// disjoint and not adjacent.
 std::vector<EventRange> normalizeRanges(std::vector<EventRange> ranges);
 std::vector<EventRange> uniteRanges(std::vector<EventRange> a, const std::vector<EventRange>& b);
 std::vector<EventRange> intersectRanges(const std::vector<EventRange>& a, const std::vector<EventRange>& b);

@@ -4,8 +4,8 @@
 
 namespace corvane {
 
-/// The path with its links resolved as far down as it exists, so that paths of items that don't exist yet compare with
-/// those that do.
+/// The path with symbolic links resolved in its longest existing prefix, so that it can be compared with real paths
+/// even before the item exists.
 std::string resolvingExistingAncestor(const std::string& path);
 
 } // namespace corvane

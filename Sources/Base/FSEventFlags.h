@@ -32,7 +32,7 @@ enum class FSEventFlags : std::uint32_t {
     itemIsHardlink = 0x100000,
     itemIsLastHardlink = 0x200000,
     itemCloned = 0x400000,
-    /// What the stream says of itself; no item changed.
+    /// Status notices of the stream itself; no item changed.
     notices = eventIdsWrapped | historyDone | rootChanged | mount | unmount,
 };
 

@@ -8,8 +8,8 @@
 
 namespace corvane {
 
-/// An advisory lock between processes, held on a lock file that stays on disk afterwards. Two objects exclude each
-/// other within one process, too. Safe to share between threads.
+/// An advisory inter-process lock on a lock file, which is never deleted. Two objects also exclude each other within
+/// one process. Thread-safe.
 class FileLock {
 public:
     class Failed : public std::runtime_error {
@@ -17,7 +17,7 @@ public:
         using std::runtime_error::runtime_error;
     };
 
-    /// Touches nothing yet.
+    /// Neither creates nor opens the file.
     explicit FileLock(std::string url) : url_(std::move(url)) {}
     ~FileLock() { unlock(); }
     FileLock(const FileLock&) = delete;
@@ -25,11 +25,10 @@ public:
 
     const std::string& url() const { return url_; }
 
-    /// Whether this object holds the lock afterwards: false where another one has it and `waits` is false. Taking a
-    /// lock that is held already changes nothing. Throws `Failed`, or `platform::SystemError` where the lock file's
-    /// folder can't be created.
+    /// Returns whether this object now holds the lock: false if another holder has it and `waits` is false. Locking
+    /// twice has no effect. Throws `Failed`, or `platform::SystemError` where the lock file's folder can't be created.
     bool lock(bool waits = false);
-    /// However often it was taken, the lock is free then.
+    /// Releases the lock, however often `lock` was called.
     void unlock();
     bool isHeld() const;
 

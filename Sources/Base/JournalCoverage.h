@@ -18,12 +18,12 @@ struct JournalCoverage {
     friend bool operator==(const JournalCoverage&, const JournalCoverage&) = default;
 };
 
-/// How far the coverage of `path` reaches without a break from the ID `from`; nothing where `from` itself is not
-/// covered. The rows of every event store count: callers that want one store's select them first.
+/// The end of the contiguous coverage of `path` that starts at the ID `from`; nothing if `from` is not covered. Rows of
+/// all event stores count, so filter them first if only one store's are wanted.
 std::optional<std::uint64_t> coverageForPath(
     const std::vector<JournalCoverage>& rows, std::string_view path, std::uint64_t from);
 
-/// Whether `path` is covered without a break above `lowerExclusive` up to `upperInclusive`.
+/// Whether the coverage of `path` is contiguous over (`lowerExclusive`, `upperInclusive`].
 bool isWindowCovered(const std::vector<JournalCoverage>& rows, std::string_view path, std::uint64_t lowerExclusive,
     std::uint64_t upperInclusive);
 

@@ -6,8 +6,8 @@
 
 namespace corvane {
 
-/// The one form in which the engine stores, compares and looks up paths. Paths are bytes: no case folding, no Unicode
-/// normalisation, and only `realPath` looks at the file system.
+/// The canonical form in which the engine stores, compares and looks up paths. Paths are bytes: no case folding, no
+/// Unicode normalisation, and only `realPath` looks at the file system.
 struct JournalPath {
     /// Without the data volume's own mount point in front ("/System/Volumes/Data/Users" is "/Users"; one such prefix
     /// is dropped, not more) and without slashes at the end. The root stays "/".

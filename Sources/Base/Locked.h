@@ -5,8 +5,8 @@
 
 namespace corvane {
 
-/// A value behind a lock. It is never handed out by reference: it is read and replaced whole, or worked on by a short
-/// function while the lock is held.
+/// A value guarded by a mutex. No reference to it escapes: it is copied out, replaced, or passed to a short function
+/// while the mutex is held.
 template <class Value>
 class Locked {
 public:

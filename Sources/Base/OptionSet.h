@@ -2,9 +2,9 @@
 
 #include <type_traits>
 
-/// Sets of named bits are plain enumerations with a fixed underlying type. An enumeration becomes such a set by
-/// declaring, beside itself, `constexpr bool isOptionSet(Name) { return true; }` (as a friend where it lies in a
-/// class). Bits without a name are kept: what was stored comes back whole.
+/// Bit flags are plain enumerations with a fixed underlying type. An enumeration becomes such a set by declaring,
+/// beside itself, `constexpr bool isOptionSet(Name) { return true; }` (as a friend where it lies in a class). Unknown
+/// bits are preserved, so stored values round-trip.
 namespace corvane {
 
 template <class Set>

@@ -16,7 +16,7 @@ using PathSet = std::unordered_set<std::string, platform::TextHash, std::equal_t
 template <class Value>
 using PathMap = std::unordered_map<std::string, Value, platform::TextHash, std::equal_to<>>;
 
-/// Whether the condition holds for one of the folders above the path, nearest first; the root is not among them.
+/// Whether the condition holds for any ancestor of the path. Ancestors are tried nearest first, without the root.
 template <class Condition>
 bool anyFolderAbove(std::string_view path, const Condition& condition)
 {

@@ -24,19 +24,19 @@ namespace corvane {
 /// "b" below "a" below the top node, whose name is empty; a path without a slash is a top node of its own. Paths are
 /// bytes and come back as they were given.
 ///
-/// The tree works on its owner's connection and under its owner's lock, lives as long as the connection, and drops what
-/// it remembers whenever a transaction is rolled back. Every failure is a `platform::DatabaseError`.
+/// The tree uses its owner's connection and lock, lives as long as the connection, and clears its cache whenever a
+/// transaction is rolled back. Every failure is a `platform::DatabaseError`.
 class PathTree {
 public:
     using ID = std::int64_t; // never 0: that is the parent of top nodes
 
-    /// `generationSQL` answers the text that changes whenever nodes are deleted from the table, through any connection.
+    /// `generationSQL` selects a text that changes whenever any connection deletes nodes from the table.
     PathTree(platform::Database& database, std::string table, std::string generationSQL);
     PathTree(const PathTree&) = delete;
     PathTree& operator=(const PathTree&) = delete;
 
-    /// Forgets remembered IDs if nodes were deleted since the last call. Every transaction calls it before it resolves
-    /// its first path, and after it has deleted nodes itself.
+    /// Clears the cached IDs if nodes were deleted since the last call. Call it in every transaction before the first
+    /// path is resolved, and again after deleting nodes.
     void checkGeneration();
 
     /// The path's node; nothing where there is none.
@@ -52,7 +52,7 @@ public:
     /// "" for 0.
     std::string path(ID id);
 
-    /// Turns many nodes into paths during one read; folders are read once.
+    /// Resolves many nodes to paths during one read, caching the folders' paths.
     class Texts;
 
 private:
@@ -82,7 +82,7 @@ public:
 
     explicit Texts(PathTree& tree, Scope scope = Scope::all) : tree_(tree), scope_(scope) {}
 
-    /// Gives a folder's path, so that it is not read.
+    /// Puts a folder's known path into the cache.
     void seed(ID folder, std::string path) { folders_.insert_or_assign(folder, std::move(path)); }
 
     /// The node's path; nothing for 0 and for nodes out of scope. It stays valid as long as this object.
@@ -107,7 +107,7 @@ void sortByPath(std::vector<Row>& rows, Path path)
     static_assert(std::is_reference_v<std::invoke_result_t<Path&, Row&>>, "the path must outlive the call");
     if (std::ranges::is_sorted(rows, utf8Precedes, path))
         return;
-    // Rows are large: their places are sorted, and then each row moves once.
+    // Rows are large: sort their indexes, then move each row once.
     std::vector<std::pair<std::string_view, std::size_t>> places;
     places.reserve(rows.size());
     for (Row& row : rows)

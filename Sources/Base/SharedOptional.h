@@ -7,9 +7,8 @@
 
 namespace corvane {
 
-/// An optional value that its copies share, for what many records have in common. It takes two pointers wherever it is
-/// kept, and can be replaced but not changed, so that copies may be used from several threads. Equality is that of the
-/// values.
+/// An immutable optional value whose copies share one allocation, for data that many records have in common. It is two
+/// pointers large, and copies may be used from several threads. Equality compares the values.
 template <class Value>
 class SharedOptional {
 public:

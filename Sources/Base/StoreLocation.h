@@ -9,8 +9,8 @@
 
 namespace corvane {
 
-/// Where the store file is that holds journal and index, and where its lock files lie. Stores are paths; two of them
-/// name the same store exactly when their canonical paths are equal.
+/// Locates the store (the SQLite file with journal and index) and its lock files. Two paths name the same store exactly
+/// when their canonical paths are equal.
 struct StoreLocation {
     static constexpr const char* productFolderName = "Quillmere";
     static constexpr const char* storeName = "change-index.sqlite";
@@ -35,7 +35,7 @@ struct StoreLocation {
     static std::string canonicalPath(const std::string& store);
 
     /// The store that this process uses: the one after "--store-path" among its arguments, else the one that the
-    /// environment names, else the default store. A flag that names nothing usable is refused, never passed over.
+    /// environment names, else the default store. A flag without a usable path throws `Refused`.
     static std::string resolve(
         const std::vector<std::string>& arguments, const std::map<std::string, std::string>& environment);
 

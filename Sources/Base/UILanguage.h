@@ -12,31 +12,31 @@
 
 namespace corvane {
 
-/// The one language in which the process shows its texts, and the texts in it. All of it may be used from any thread.
+/// The process's interface language, and the lookup of translated texts. Thread-safe.
 struct UILanguage {
     using BundlePointer = std::shared_ptr<const platform::Bundle>;
 
     static constexpr const char* fallbackLanguage = "en";
 
-    /// Those that the engine's resources provide, sorted.
+    /// The languages that the engine's resources provide, sorted.
     static const std::vector<std::string>& supportedLanguages();
     static bool isRunningAsApp();
-    /// The user's in the application, English in every other program.
+    /// The user's preferred language in the application; English in every other program.
     static const std::string& defaultLanguage();
 
-    /// The language of every lookup: the override that holds here, the pinned one, or the default.
+    /// The language of every lookup: the active `Override`, else the pinned language, else the default.
     static std::string currentLanguage();
     static std::string current() { return currentLanguage(); }
 
     /// The supported language that suits these preferences (without any: the user's own) best.
     static std::string preferredLanguage(const std::optional<std::vector<std::string>>& preferences = std::nullopt);
 
-    /// A language for the whole process. One that isn't supported is stored as the closest one that is.
+    /// The language pinned for the whole process. An unsupported one is stored as the closest supported one.
     static std::optional<std::string> pinned();
     static void setPinned(const std::optional<std::string>& language);
 
-    /// A language for the work done while this object lives: in the running task and the tasks that it starts, or, in
-    /// a plain function, on its thread.
+    /// Overrides the language while this object lives: for the running task and the tasks that it starts or, outside a
+    /// task, for this thread.
     class Override : public platform::TaskLocal<std::string>::Binding {
     public:
         explicit Override(std::string language);
@@ -54,7 +54,7 @@ struct UILanguage {
     /// one: the current locale). A program without a table of its own, such as an example, reads the engine's.
     static std::string localized(const platform::LocalizableText& text,
         const BundlePointer& base = platform::Bundle::main(), const std::optional<platform::Locale>& locale = {});
-    /// The same from the engine's own table.
+    /// Like `localized`, from the engine's own table.
     static std::string engineString(
         const platform::LocalizableText& text, const std::optional<platform::Locale>& locale = {});
     /// The engine's text for a key that is known only at run time, filled with `values`.

@@ -9,7 +9,7 @@ namespace corvane {
 
 struct ChangeSetRecord;
 
-/// How far the changes listed for a backup can be trusted. A greater trust is a weaker one: the weakest of several is
+/// How far the changes listed for a backup can be trusted. Greater values mean less trust, so the weakest of several is
 /// their maximum.
 enum class BackupTrust : unsigned char {
     exact,     // known between exactly known boundaries
@@ -25,13 +25,13 @@ constexpr auto caseNames(BackupTrust)
 
 constexpr bool isReliable(BackupTrust trust) { return trust <= BackupTrust::estimated; }
 
-/// What one change set gives its backup.
+/// The trust that one change set gives its backup.
 BackupTrust trustForChangeSet(const ChangeSetRecord& set);
 
 /// What a backup's change sets give it, as seen from a folder ("/" for everything).
 BackupTrust trustForLocation(const std::string& location, const std::vector<ChangeSetRecord>& sets);
 
-/// Several locations or sets together; some of them unknown: partial.
+/// The trust of several locations or sets together: partial if only some are unknown.
 BackupTrust combinedTrust(const std::vector<BackupTrust>& trusts);
 
 } // namespace corvane

@@ -20,8 +20,8 @@ struct BrowseBackup {
     std::optional<std::string> destinationID; // the destination that holds it
     std::optional<std::string> disk;          // that disk's name
     bool diskIsNetwork = false;
-    SharedOptional<SpanningSet> span;       // whose changes it carries, as the later end
-    SharedOptional<SpanningSet> listedWith; // in which it lies; its changes are listed with the later end
+    SharedOptional<SpanningSet> span;       // the spanning set that ends at this backup
+    SharedOptional<SpanningSet> listedWith; // the spanning set that this backup lies inside
 
     static BrowseBackup forKey(std::int64_t key, BackupTrust trust = BackupTrust::unknown, bool isThinned = false)
     {

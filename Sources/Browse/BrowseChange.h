@@ -13,8 +13,8 @@
 
 namespace corvane {
 
-/// One change as a list shows it. There may be a million of them: what many have in common is shared, so give them
-/// copies of one value where you can.
+/// One change as a list shows it. There may be a million of them: common fields are `SharedOptional`s, so assign copies
+/// of one value where possible.
 struct BrowseChange {
     enum class Kind : unsigned char { added, deleted, modified, metadata };
     friend constexpr auto caseNames(Kind)
@@ -38,7 +38,7 @@ struct BrowseChange {
     Certainty certainty = Certainty::certain;
     bool isFolder = false;
     bool isUnit = false;                 // a package, counted as one item
-    bool changedAtIsApproximate = false; // placed between times noted while recording
+    bool changedAtIsApproximate = false; // interpolated between boundary samples
     bool foundByScan = false;            // by comparing two backups, not from recorded events
     std::optional<platform::Time> changedAt;
     std::optional<std::int64_t> backupID;      // whose changes include it; absent while it is not backed up yet
@@ -47,7 +47,7 @@ struct BrowseChange {
     SharedOptional<HiddenReason> hidden;       // absent when shown
     SharedOptional<std::string> package;       // around the item, or the item itself
     SharedOptional<std::string> shownByChoice; // the path of the user's choice that shows it
-    SharedOptional<SpanningSet> span;          // through which it is known, when only as a whole
+    SharedOptional<SpanningSet> span;          // set if it is known only through a spanning set
 
     /// "1700000000:/Users/a/Notes.txt", "pending:/Users/a/Notes.txt"
     std::string id() const;

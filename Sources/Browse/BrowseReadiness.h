@@ -20,7 +20,7 @@ public:
         ready,
     };
 
-    /// Says why there is no store to read; thrown by the source that stands in for it.
+    /// Why there is no store to read. Thrown by the placeholder source that is used instead.
     class Unavailable : public std::runtime_error {
     public:
         using std::runtime_error::runtime_error;

@@ -6,9 +6,9 @@
 
 namespace corvane {
 
-/// How a text that somebody types finds names.
+/// How a typed search text matches names.
 struct BrowseSearch {
-    /// The forms in which names may hold the text: accents are letters of their own in some.
+    /// The Unicode normalisation forms of the text, since names may be composed or decomposed.
     static std::vector<std::string> terms(std::string_view text);
 
     /// Whether the path's last component contains the text; the letters A to Z match in either case.

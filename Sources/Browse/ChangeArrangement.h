@@ -9,17 +9,16 @@
 
 namespace corvane {
 
-/// How lists of changes are arranged under rows of folders and packages. Changes come in the order in which they are
-/// to be shown, sorted by path as `platform::NameOrder` has it; a row stands where the first change stands for which it
-/// stands.
+/// How lists of changes are arranged under rows of folders and packages. Changes come in the order in which they are to
+/// be shown, sorted by path as `platform::NameOrder` has it; a row takes the position of its first change.
 namespace ChangeArrangement {
 
-/// So many changes directly in one folder share its row at the top of a group.
+/// The number of changes directly in one folder from which it gets a row at the top of a group.
 inline constexpr std::int64_t parentFolderMinimum = 12;
-/// Within a level a folder gets a row for so many changes in it or below it.
+/// The number of changes in or below a folder from which it gets a row within a level.
 inline constexpr std::int64_t levelFolderMinimum = 8;
 
-/// What the rows' identities begin with.
+/// The prefixes of the rows' IDs.
 inline constexpr const char* shownPrefix = "mine:";
 inline constexpr const char* hiddenPrefix = "bg:";
 inline constexpr const char* packagePrefix = "pkg:";

@@ -25,10 +25,10 @@ class ChangeBrowsing {
 public:
     virtual ~ChangeBrowsing() = default;
 
-    /// The same for the source's whole life.
+    /// Constant for the source's lifetime.
     virtual std::string homeDirectory() const = 0;
 
-    /// The sidebar's.
+    /// The locations in the sidebar.
     virtual std::vector<BrowseLocation> locations() = 0;
 
     /// In any order, each with its trust as seen from the location; without one, from all of the source's.
@@ -42,7 +42,7 @@ public:
     virtual ChangeLevel hiddenLevel(const ChangeGroup::Header& header, const ChangeQuery& query,
         const std::optional<std::string>& folder, std::int64_t limit) = 0;
 
-    /// The same of the shown changes; "/" is the top.
+    /// Like `hiddenLevel`, for the shown changes; "/" is the top.
     virtual ChangeLevel level(
         const ChangeGroup::Header& header, const ChangeQuery& query, const std::string& folder, std::int64_t limit) = 0;
 
@@ -56,13 +56,15 @@ public:
 
     virtual Glance glance(const GlanceQuery& query) = 0;
 
-    /// Nothing, unless the source knows better.
+    /// The default implementation returns an empty listing.
     virtual RiskListing lastCopyAtRisk(const RiskQuery& query);
 
-    /// The newest backup before `before` that has something to show. This one reads the whole listing.
+    /// The newest backup before `before` that has something to show. The default implementation reads the whole
+    /// listing.
     virtual std::optional<OlderChangesTarget> olderChanges(platform::Time before, const FolderOverrides& overrides);
 
-    /// What is shown and hidden, for this source's home folder. This one looks at the live file system.
+    /// What is shown and hidden, for this source's home folder. The default implementation looks at the live file
+    /// system.
     virtual ChangeClassifier classifier(const FolderOverrides& overrides);
 };
 

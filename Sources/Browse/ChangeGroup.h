@@ -40,7 +40,7 @@ public:
     HiddenSection hidden;
     bool isCut = false;                        // by the listing's limit
     bool mayBeIncomplete = false;              // some changes may be missing
-    std::optional<std::int64_t> tooManyToList; // at least so many items changed, and only some are listed
+    std::optional<std::int64_t> tooManyToList; // a lower bound of the changed items, if only some are listed
     bool listsKeptPaths = false;               // only the paths that were kept while too much changed
     std::vector<UnknownReason> unknownReasons; // none where the changes are known
 
@@ -52,7 +52,7 @@ public:
     /// The shown changes, in the producer's order.
     const std::vector<BrowseChange>& changes() const { return changes_; }
     const std::vector<FolderRow>& packages() const { return packages_; }
-    /// What the list shows of both. Made anew whenever one of them is set, so set them once and whole.
+    /// The rows for the changes and packages. They are rebuilt whenever either is set, so set each only once.
     const std::vector<ChangeListRow>& rows() const { return rows_; }
     void setChanges(std::vector<BrowseChange> changes);
     void setPackages(std::vector<FolderRow> packages);

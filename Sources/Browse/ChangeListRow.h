@@ -53,7 +53,7 @@ private:
 
 inline bool operator==(const FolderRow&, const FolderRow&) = default;
 
-/// One level of a folder's rows, as it is loaded when somebody opens the folder.
+/// One level of a folder's rows, as it is loaded when the user opens the folder.
 struct ChangeLevel {
     std::vector<ChangeListRow> rows;
     std::int64_t moreChanges = 0; // single changes that the limit left out

@@ -50,7 +50,7 @@ struct ChangeListing {
 /// Where the older changes of a listing continue.
 struct OlderChangesTarget {
     BrowseBackup backup;             // the first one before the asked date that has something to show
-    std::int64_t backupsThrough = 0; // so many backups a listing must include to reach it
+    std::int64_t backupsThrough = 0; // how many backups a listing must include to reach it
     std::int64_t shownBefore = 0;    // items that the groups above it show
 
     friend bool operator==(const OlderChangesTarget&, const OlderChangesTarget&) = default;

@@ -5,8 +5,8 @@
 
 namespace corvane {
 
-/// Keeps a slow reload from running twice at a time: one request runs, and of those that come meanwhile the newest
-/// waits. The owner starts what `request` and `finish` return, and calls `finish` when that has ended.
+/// Coalesces requests for a slow reload: one runs at a time, and only the newest of the others waits. The owner starts
+/// the request that `request` or `finish` returns, and calls `finish` when it has ended.
 template <class Request>
 class CoalescedReload {
 public:

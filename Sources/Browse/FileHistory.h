@@ -69,7 +69,7 @@ struct FileHistory {
     std::string name() const;
     bool isComplete() const { return unknownBackups.empty(); }
     bool isOnlyInCloudOnThisMac() const;
-    /// What reading every backup would still have to read.
+    /// The backups that a full history would still have to read.
     std::vector<BrowseBackup> unreadBackups() const;
     bool readBeforeIndexStart() const;
     bool hasUncomparableRead() const;
@@ -79,7 +79,7 @@ struct FileHistory {
     std::optional<Deletion> deletion() const;
     std::optional<HeldSpan> heldSpan() const;
 
-    /// Finishing steps of who builds a history, in this order.
+    /// The last steps of building a history; call them in this order.
     void markNotIndexedBefore(const std::optional<BrowseBackup>& start);
     void markOnlyInCloud();
     void markPendingDeletion(std::optional<platform::Time> at, bool isApproximate, BrowseChange::Certainty certainty);

@@ -30,7 +30,7 @@ struct FindInBackupsHint {
         std::vector<platform::Time> listed;               // Time Machine's
         std::size_t results = 0;                          // of the search
         platform::Time now;
-        bool fillsInByItself = false;    // older backups get scanned without the user's help
+        bool fillsInByItself = false;    // older backups are scanned automatically
         double recentWindow = 3 * 86400; // seconds
     };
     static FindInBackupsHint make(const Facts& facts);

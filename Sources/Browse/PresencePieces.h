@@ -7,14 +7,14 @@
 
 namespace corvane::PresenceTimeline {
 
-/// What is taken to be in one backup, once its read is laid over what the index says.
+/// The item's assumed state in one backup, after a read of the backup has overridden the index.
 struct Piece {
     enum class Kind { unknown, absent, onlyInCloud, present };
 
     Kind kind = Kind::unknown;
     Certainty certainty = Certainty::certain; // of an absence
     std::optional<std::size_t> draft;         // `present` alone: the index's version
-    const BackupObservation* read = nullptr;  // that tells it
+    const BackupObservation* read = nullptr;  // the read that this state comes from
 
     bool isPresent() const { return kind == Kind::present; }
     bool isUnknown() const { return kind == Kind::unknown; }

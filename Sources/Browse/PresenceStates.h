@@ -30,7 +30,7 @@ struct State {
     bool isUnknown() const { return kind == Kind::unknown; }
 };
 
-/// Backups are named by their places among the facts.
+/// Backups are identified by their indexes in the facts.
 struct States {
     std::vector<State> states;
     std::vector<Certainty> certainties; // of an absence, or of the draft that begins there
@@ -40,7 +40,7 @@ struct States {
 /// A later backup's changes also tell what was in earlier ones.
 States statesFromIndex(const std::vector<Facts>& facts);
 
-/// The backup from which the change set starts. One that is not older than the set's own backup is a damaged row.
+/// The backup from which the change set starts. A key that is not older than the set's own backup means a damaged row.
 std::optional<std::int64_t> olderKey(const Facts& facts);
 
 } // namespace corvane::PresenceTimeline

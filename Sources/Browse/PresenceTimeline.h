@@ -14,8 +14,8 @@
 
 namespace corvane {
 
-/// Tells an item's versions from what is known of it in each backup: what the index says of the backup's changes, and
-/// what somebody read in the backup.
+/// Derives an item's versions from what is known of it in each backup: the index's changes, and direct reads of the
+/// backup.
 namespace PresenceTimeline {
 
 using Certainty = BrowseChange::Certainty;
@@ -58,7 +58,7 @@ struct Facts {
 
 struct Result {
     std::vector<FileVersion> versions;           // by their first backups
-    std::vector<std::int64_t> unknown;           // the backups of which nothing can be told, oldest first
+    std::vector<std::int64_t> unknown;           // the backups whose state is unknown, oldest first
     std::vector<FileHistory::Presence> presence; // one for each of the facts
 
     friend bool operator==(const Result&, const Result&) = default;
@@ -71,7 +71,7 @@ using MakeBackup = std::function<BrowseBackup(std::int64_t key)>;
 Result result(const std::vector<Facts>& facts, const MakeBackup& backupForKey,
     const std::optional<std::set<std::int64_t>>& existing, bool isPackage);
 
-/// The same with backups of which only their keys are known.
+/// Like `result`, for backups of which only the keys are known.
 Result resultWithObservations(
     const std::vector<Facts>& facts, const std::optional<std::set<std::int64_t>>& existing, bool isPackage);
 

@@ -7,7 +7,7 @@ namespace corvane {
 
 struct ChangeSetRecord;
 
-/// Why the changes of a backup are not known, in the order in which reasons are told.
+/// Why the changes of a backup are not known, in the order in which reasons are shown.
 enum class UnknownReason : unsigned char {
     inLongerSet,         // it lies inside a longer change set, known only as a whole
     notScannedYet,       // it has not been compared with the backup before it
@@ -24,8 +24,8 @@ enum class UnknownReason : unsigned char {
 /// Whether the journal has deleted events between two event IDs.
 using PrunedRangeTest = std::function<bool(std::uint64_t lower, std::uint64_t upper)>;
 
-/// The reason that the set's note gives. What no note tells (`inLongerSet`, `notScannedYet`, `severalDestinations`,
-/// `notIndexedYet`) is known to who lists the backups.
+/// The reason that the set's note gives. `inLongerSet`, `notScannedYet`, `severalDestinations` and `notIndexedYet` are
+/// in no note: the code that lists the backups sets them.
 UnknownReason unknownReasonForChangeSet(const ChangeSetRecord& set, const PrunedRangeTest& isPruned);
 
 } // namespace corvane

@@ -15,7 +15,7 @@
 /// Whether the backups are on time, in one sentence.
 namespace corvane::BackupHealth {
 
-/// The worse, the greater.
+/// Ordered by severity.
 enum class Verdict { ok, unknown, warning, alert };
 
 constexpr bool isProblem(Verdict verdict) { return verdict >= Verdict::warning; }
@@ -23,19 +23,19 @@ constexpr bool isProblem(Verdict verdict) { return verdict >= Verdict::warning; 
 /// What the verdict rests on.
 enum class Cause {
     age,                // of the last completed backup
-    unfinishedAttempts, // several since then
-    stalled,            // a backup runs without getting on
+    unfinishedAttempts, // several since the last backup
+    stalled,            // a running backup makes no progress
 };
 
 /// Ages in seconds.
 struct Thresholds {
     double warnAfter = 86400;
     double alertAfter = 259200;
-    std::int64_t unfinishedAttempts = 3;     // so many give a warning,
+    std::int64_t unfinishedAttempts = 3;     // this many give a warning,
     double unfinishedAttemptsMinAge = 21600; // but not while the last backup is younger
 
     Thresholds() = default;
-    /// An alert comes no earlier than a warning, and it takes an attempt to have failed.
+    /// The alert age is at least the warning age, and at least one unfinished attempt is required.
     Thresholds(double warn, double alert, std::int64_t attempts, double attemptsMinAge)
         : warnAfter(warn),
           alertAfter(std::max(warn, alert)),
@@ -60,7 +60,7 @@ struct Report {
     friend bool operator==(const Report&, const Report&) = default;
 };
 
-/// By a destination's ID: whether it is attached. One of which that can't be told has no entry.
+/// Whether each destination is attached, by its ID. There is no entry where that is unknown.
 using Attached = std::map<std::string, bool>;
 Attached attachedDestinations(const std::vector<TMDestinationInfo>& infos, const std::optional<TMStatus>& status);
 
@@ -78,7 +78,7 @@ struct Judgement {
 Judgement verdict(
     std::int64_t unfinishedAttempts, const Thresholds& thresholds, const std::optional<BackupStall>& stall, double age);
 
-/// Attempts since the destination's last backup; the one that runs now is none.
+/// The attempts since the destination's last backup, not counting the running one.
 std::int64_t countUnfinishedAttempts(const TMDestination& destination, const std::optional<TMStatus>& status);
 
 /// "The backup to Studio NAS has made no progress for 3 hours."

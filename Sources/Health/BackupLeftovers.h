@@ -33,7 +33,7 @@ struct Folder {
     friend bool operator==(const Folder&, const Folder&) = default;
 };
 
-/// Those of a backup volume's folders that are stuck, oldest first: at least two backups came later and left them.
+/// The backup volume's stuck folders, oldest first: at least two backups came later and left them.
 std::vector<Folder> check(const std::vector<std::string>& names, const std::vector<platform::Time>& backupDates,
     const platform::Calendar& calendar);
 
@@ -46,7 +46,7 @@ struct Result {
     std::vector<std::string> folders;           // the stuck ones' names, oldest first
 
     Result() = default;
-    /// Times are taken down to whole seconds, as they are stored.
+    /// Times are truncated to whole seconds, as they are stored.
     Result(std::string destination, std::string volume, platform::Time checked, std::optional<platform::Time> newest,
         std::vector<std::string> folderNames);
 
@@ -62,13 +62,13 @@ bool needsCheck(const TMDestination& destination, const std::optional<Result>& s
 std::string encodeResults(std::vector<Result> results);
 /// Empty where the text is missing or damaged.
 std::vector<Result> decodeResults(const std::optional<std::string>& text);
-/// Those whose volume still belongs to their destination.
+/// The results whose volume still belongs to their destination.
 std::vector<Result> keepCurrentDestinations(
     std::vector<Result> results, const std::vector<TMDestination>& destinations);
 
 /// What Backup Health shows of one destination.
 struct Report {
-    /// Writes a point in time for people.
+    /// Formats a time for display.
     using TimeText = std::function<std::string(platform::Time)>;
 
     std::string destinationID;

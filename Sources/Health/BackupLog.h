@@ -14,13 +14,12 @@
 
 namespace corvane {
 
-/// What was seen of the backups over the last fourteen days. Two times are the same when they are so to the
-/// millisecond.
+/// What was seen of the backups over the last fourteen days. Times are compared to the millisecond.
 struct BackupLog {
     /// Both lists ascending.
     struct Destination {
         std::vector<platform::Time> backups;
-        std::vector<platform::Time> attempts; // those made while somebody watched
+        std::vector<platform::Time> attempts; // made while the application was running
         friend bool operator==(const Destination&, const Destination&) = default;
     };
     /// Names a stall for as long as no backup completes, however long it takes.
@@ -31,7 +30,7 @@ struct BackupLog {
     };
     struct Stall {
         StallKey key;
-        platform::Time seen; // first
+        platform::Time seen; // when it was first seen
         friend bool operator==(const Stall&, const Stall&) = default;
     };
     struct Span {
@@ -42,12 +41,12 @@ struct BackupLog {
 
     std::map<std::string, Destination> destinations; // by ID
     std::vector<Stall> stalls;                       // in the order in which they were seen
-    std::vector<Span> covered;                       // when somebody watched, in the order of time
+    std::vector<Span> covered;                       // when the application was watching; ascending
 
     friend bool operator==(const BackupLog&, const BackupLog&) = default;
 
-    /// Takes in one check of the backups and forgets what is too old. Tells whether the log changed; without
-    /// destinations (they could not be read) it never does.
+    /// Records one check of the backups and drops expired entries. Returns whether the log changed, which it never does
+    /// if the destinations could not be read.
     bool record(const std::optional<std::vector<TMDestination>>& checked, const std::optional<TMStatus>& status,
         const std::optional<BackupStall>& stall, platform::Time now, const platform::Calendar& calendar);
 
@@ -86,8 +85,8 @@ struct BackupLog {
 struct BackupLog::Stored {
     enum class Access {
         writable,
-        newerFormat, // the file belongs to a newer build: never write it
-        unreadable,  // for now: nobody knows what it holds, so read it again before writing
+        newerFormat, // written by a newer build: never overwrite it
+        unreadable,  // perhaps temporarily: read it again before writing
     };
 
     BackupLog log;

@@ -5,13 +5,13 @@
 
 #include <vector>
 
-/// How the backup log takes times and days.
+/// Time and day arithmetic of the backup log.
 namespace corvane::backuplog {
 
-/// Rounded: two times of the log are the same when this is.
+/// The time rounded to milliseconds, the precision at which the log compares times.
 double milliseconds(platform::Time time);
 
-/// Both lists as one, ascending; of times that are the same the first one stays.
+/// The union of both lists, ascending. Of equal times the first is kept.
 std::vector<platform::Time> merged(std::vector<platform::Time> times, const std::vector<platform::Time>& more);
 
 /// The first moment of the day that is `offset` days after that of `time`.

@@ -10,20 +10,20 @@
 
 namespace corvane {
 
-/// Tells from one status after the other whether a running backup gets on. Time counts as standing still only between
-/// statuses that follow each other closely: while the computer sleeps, no backup stalls.
+/// Detects a stalled backup from successive statuses. Time without progress counts only between statuses that follow
+/// each other closely, so that sleep doesn't look like a stall.
 class BackupProgressTracker {
 public:
     /// In seconds.
     struct Thresholds {
-        double copying = 7200;      // without progress for so long is a stall while files are copied
-        double otherPhases = 21600; // the same for everything else
+        double copying = 7200;      // without progress while copying: a stall
+        double otherPhases = 21600; // the limit in all other phases
         double maxGap = 600;        // between two statuses, and from the last one to a verdict
 
         friend bool operator==(const Thresholds&, const Thresholds&) = default;
     };
 
-    /// What stays the same while a backup stands still.
+    /// The fields of a status that don't change while a backup is stalled.
     struct Fingerprint {
         std::optional<std::string> phase;
         std::optional<std::string> destinationID;
@@ -40,7 +40,7 @@ public:
     /// Statuses come in the order in which they were read.
     void observe(const TMStatus& status, platform::Time readAt);
 
-    /// Nothing while the backup gets on, or while too little is known.
+    /// Nothing while the backup makes progress, or while too little is known.
     std::optional<BackupStall> stall(platform::Time now) const;
 
     friend bool operator==(const BackupProgressTracker&, const BackupProgressTracker&) = default;

@@ -26,7 +26,7 @@ struct BackupSpan {
 
     friend bool operator==(const BackupSpan&, const BackupSpan&) = default;
 
-    /// So many of the oldest backups are remembered, to tell later how many of them went.
+    /// How many of the oldest backups are remembered, to count later how many were deleted.
     static constexpr std::size_t sampleSize = 10;
 
     struct Known;
@@ -41,11 +41,12 @@ struct BackupSpan {
     /// counts.
     static std::optional<Jump> latestJump(
         const std::vector<Move>& moves, const std::optional<std::string>& destinationID, platform::Time now);
-    /// The oldest backup moved by more than a week while nobody watched: worth a quiet note, unless there is a jump.
+    /// The oldest backup moved by more than a week while the application was not running: worth a quiet note, unless
+    /// there is a jump.
     static std::optional<Move> movedWhileAway(
         const std::vector<Move>& moves, const std::optional<std::string>& destinationID, platform::Time now);
 
-    /// Writes a point in time for people.
+    /// Formats a time for display.
     using TimeText = std::function<std::string(platform::Time)>;
     struct TimeTexts {
         TimeText day;    // "3 Sep"
@@ -112,13 +113,14 @@ struct BackupSpan::Move {
     friend bool operator==(const Move&, const Move&) = default;
 };
 
-/// More of the oldest backups went at once than thinning takes: the disk filled up, or somebody deleted them.
+/// More of the oldest backups disappeared at once than thinning removes: the disk filled up, or they were deleted by
+/// hand.
 struct BackupSpan::Jump {
     std::string destinationID;
     platform::Time from; // the oldest backup before
     platform::Time to;   // and after
     platform::Time noticedAt;
-    std::int64_t weeks = 0; // about so many weeks of backups; at least 2
+    std::int64_t weeks = 0; // roughly how many weeks were lost; at least 2
 
     /// `moves` are one destination's in the order of observation.
     static std::optional<Jump> detect(const std::vector<Move>& moves, platform::Time now);
@@ -144,7 +146,7 @@ struct BackupSpan::GlanceLine {
     friend bool operator==(const GlanceLine&, const GlanceLine&) = default;
 };
 
-/// Each time taken down to its whole second.
+/// Each time truncated to whole seconds.
 inline std::vector<platform::Time> wholeSeconds(std::vector<platform::Time> times)
 {
     for (platform::Time& time : times)

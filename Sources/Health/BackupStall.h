@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// A backup that runs without getting on.
+/// A running backup that makes no progress.
 struct BackupStall {
     platform::Time since; // when its progress last changed
     std::optional<std::string> phase;

@@ -10,7 +10,7 @@
 
 namespace corvane {
 
-/// Foresees what thinning will do with each backup of one destination, and so when a copy that they hold is lost.
+/// Predicts what thinning will do with each backup of one destination, and so when a copy that they hold is lost.
 /// Backups are named by their `epochKey`.
 class ThinningRules {
 public:
@@ -46,7 +46,7 @@ public:
     const std::vector<std::int64_t>& keys() const { return keys_; }
     /// Nothing for a backup that is not among them.
     std::optional<Fate> fate(std::int64_t key) const;
-    /// How a copy that these backups hold will be lost; nothing where no loss can be foreseen.
+    /// How a copy that these backups hold will be lost; nothing where no loss can be predicted.
     std::optional<Loss> loss(
         const std::vector<std::int64_t>& heldBy, const std::optional<OldestDeletions>& deletions) const;
 

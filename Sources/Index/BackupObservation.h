@@ -62,7 +62,7 @@ struct BackupObservation {
 
     bool isReadAtPath() const { return readPath == path; }
 
-    /// Whether both backups are known to hold the same there: nothing, or one version.
+    /// Whether both observations are known to agree: the item is absent in both, or is the same version.
     bool matches(const BackupObservation& other) const
     {
         if (state != other.state || state == State::notComparable)

@@ -13,16 +13,16 @@ namespace corvane {
 
 class ChangeIndexStore;
 
-/// Where a backup lies in the stream of events when its own record doesn't say so: between the samples of the event
-/// position that were taken just before and just after its snapshot.
+/// Estimates the boundary of a backup that doesn't record one: it lies between the samples of the event position taken
+/// just before and just after the backup's snapshot.
 struct BoundaryEstimator {
     static constexpr double maxSampleDistance = 120;  // seconds, on either side
     static constexpr double upperOffset = 5;          // making a snapshot takes a moment
     static constexpr double snapshotLookBack = 43200; // from a backup's date to its snapshot
 
-    /// Completes the backups that have a date but no event ID, as far as the samples in `store` allow. `points` are in
-    /// the order of the list, `dates` those of the local snapshots. Without a `storeUUID` nothing can be said. Never
-    /// fails.
+    /// Adds estimates to the backups that have a date but no event ID, as far as the samples in `store` allow. `points`
+    /// are in the order of the list, `dates` those of the local snapshots. Without a `storeUUID` nothing is estimated.
+    /// Never fails.
     static std::vector<BackupPoint> estimate(std::vector<BackupPoint> points, ChangeIndexStore& store,
         const std::vector<platform::Time>& dates, const std::optional<std::string>& storeUUID);
 
@@ -30,10 +30,10 @@ struct BoundaryEstimator {
     static std::optional<ClosedEventRange> bounds(
         platform::Time anchor, const std::vector<BoundarySample>& samples, const std::string& storeUUID);
 
-    /// From the first to the last moment at which a sample helps to place a snapshot of that time.
+    /// The period whose samples can help to place a snapshot taken at `time`.
     static std::pair<platform::Time, platform::Time> sampleWindow(platform::Time time);
 
-    /// Those of `dates` at which the snapshot of a backup may have been taken.
+    /// The subset of `dates` at which a backup's snapshot may have been taken.
     static std::vector<platform::Time> candidateDates(
         platform::Time backup, std::optional<platform::Time> previousBackup, const std::vector<platform::Time>& dates);
 };

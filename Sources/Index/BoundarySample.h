@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// Where the event stream stood at one moment.
+/// The event position (the newest event ID) at one moment.
 struct BoundarySample {
     platform::Time at;
     std::uint64_t eventID = 0;

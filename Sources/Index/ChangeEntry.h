@@ -20,7 +20,7 @@ constexpr auto caseNames(StateBasis)
     return std::to_array<std::string_view>({"live", "memory", "backup", "compare", "flags", "assumed", "placeholder"});
 }
 
-/// Whether somebody saw the state, rather than concluded it.
+/// Whether the state was observed rather than inferred.
 constexpr bool isObserved(StateBasis basis)
 {
     return basis == StateBasis::live || basis == StateBasis::memory || basis == StateBasis::backup ||

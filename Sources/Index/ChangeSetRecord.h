@@ -23,7 +23,7 @@ struct ChangeSetRecord {
         return std::to_array<std::string_view>({"complete", "pending", "needsFallback", "failed"});
     }
 
-    /// How the listing of folders went that the journal marked for it.
+    /// The outcome of listing the folders that the journal marked as `mustScan`.
     enum class Rescan { current, historical, truncated, none };
     friend constexpr auto caseNames(Rescan)
     {
@@ -56,8 +56,8 @@ struct ChangeSetRecord {
     std::optional<std::string> note;
     std::int64_t entryCount = 0;
 
-    /// The keys, names and dates of a set between two backups; a backup without a date has the key 0. Everything else
-    /// is the caller's to fill in.
+    /// The keys, names and dates of a set between two backups; a backup without a date has the key 0. The caller fills
+    /// in the other fields.
     static ChangeSetRecord between(std::string scope, const BackupPoint& older, const BackupPoint& newer);
 
     Trust trust() const;

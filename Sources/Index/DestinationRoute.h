@@ -12,7 +12,7 @@
 
 namespace corvane {
 
-/// The way to a backup where there are several destinations: which one holds it, and how to know that one's disk.
+/// With several destinations: which one holds a backup, and how to recognise its disk.
 struct DestinationRoute {
     std::vector<std::string> volumeUUIDs; // empty where the preferences don't have the destination
     std::string name;                     // empty where none is known
@@ -28,8 +28,8 @@ struct DestinationRoute {
 
     using Resolver = std::function<std::optional<DestinationRoute>(const VersionSource&)>;
 
-    /// Answers from the preferences and the change index as they are when it is asked. Any thread may ask, and it never
-    /// fails: without the index the preferences alone decide.
+    /// The resolver reads the preferences and the change index anew at each call. It is thread-safe and never throws:
+    /// without the index the preferences alone decide.
     static Resolver makeResolver(const std::string& storePath, const std::string& preferencesPath);
 };
 

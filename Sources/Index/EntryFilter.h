@@ -13,7 +13,7 @@ struct EntryFilter {
     std::optional<std::set<ChangeEntry::Change>> kinds; // every kind if absent
     bool includesUnitContents = false;                  // items that are listed as part of a package
 
-    /// As a condition on `change_entries e`, beginning with " AND "; empty where everything is wanted.
+    /// The filter as an SQL condition on `change_entries e`, beginning with " AND "; empty if every entry is wanted.
     std::string condition() const;
 };
 

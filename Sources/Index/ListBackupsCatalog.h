@@ -18,8 +18,8 @@
 
 namespace corvane {
 
-/// The backups that `tmutil listbackups` lists, which are those on attached disks. It answers only when none is missing
-/// from them, so that nobody takes an incomplete list for the whole.
+/// The backups that `tmutil listbackups` lists, which are those on attached disks. `list` throws if a backup is
+/// missing, so that an incomplete list is never taken for the whole.
 class ListBackupsCatalog final : public BackupCatalog {
 public:
     struct Options {
@@ -33,7 +33,7 @@ public:
         EngineLog log = [](PipelineLogLevel, const LogText&) {};
     };
 
-    /// Backups of the merged list are not listed, held ones aside.
+    /// `tmutil` doesn't list some backups of the merged list (held backups don't count).
     struct NotListed : std::runtime_error {
         struct Missing {
             std::string destinationID;

@@ -2,7 +2,8 @@
 
 #include <string_view>
 
-/// Texts in the notes of change sets. Notes are stored, and readers tell by them why a set has no entries.
+/// Texts in the notes of change sets. Notes are stored, and readers match these texts to learn why a set has no
+/// entries.
 namespace corvane::SetNotes {
 
 inline constexpr std::string_view boundaryUnknown = "FSEvents boundary unknown (not mounted, no samples): ";
@@ -17,7 +18,7 @@ inline constexpr std::string_view givenUpWhenPruned =
 inline constexpr std::string_view keptEstimated =
     "journal pruned: kept with estimated boundaries, can't be rebuilt if exact ones are read later";
 inline constexpr std::string_view noCompareRunner = "no compare runner";
-/// Of a pending set whose entries are still being saved; nothing else has it.
+/// The note of a pending set whose entries are still being saved; no other set has it.
 inline constexpr std::string_view beingSaved = "backup scan being saved";
 
 } // namespace corvane::SetNotes

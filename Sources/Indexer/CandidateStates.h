@@ -19,9 +19,9 @@ public:
 
     void find();
 
-    /// Takes back what this computer told of items that changed again meanwhile, and asks the newer backup instead.
-    /// `meanwhile`: the events since the timeline's head; nothing where some may be missing. Answers how many there
-    /// are.
+    /// Discards the live states of items that changed again during the build, and reads the newer backup instead.
+    /// `meanwhile`: the events since the timeline's head; nothing if some may be missing. Returns the number of such
+    /// items.
     std::int64_t dropRaced(const std::optional<std::vector<ChangeEvent>>& meanwhile);
 
 private:
@@ -32,7 +32,7 @@ private:
     void findOlderStates();
     void findNewerStates();
 
-    /// Tells the backup which of these it will be asked for; how many that are.
+    /// Prefetches the candidates that will be looked up in the backup, and returns their number.
     std::int64_t prefetch(Candidates candidates, const BackupPoint& backup, std::int64_t limit,
         int (CandidateStates::*priority)(ChangeCandidate&));
     int olderPriority(ChangeCandidate& candidate);

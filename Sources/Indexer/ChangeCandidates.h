@@ -13,7 +13,7 @@
 
 namespace corvane {
 
-/// What one build is about: the events above `lower` up to `upper` lie between the two backups.
+/// The input of one build: the events in (`lower`, `upper`] lie between the two backups.
 struct SetWindow {
     SetWindow(
         const std::string& scope, const BackupPoint& older, const BackupPoint& newer, const EventTimeline& timeline);
@@ -47,7 +47,7 @@ struct ChangeCandidate {
     std::optional<State> older;
     std::optional<State> newer;
     bool isNewerFromBackup = false;
-    std::optional<FileStat> stat; // on this computer, once it was looked at
+    std::optional<FileStat> stat; // the live item's, once it was looked up
 
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
     /// For a path that is a folder in both backups: whether a folder was moved from or to it in between. A folder's

@@ -27,8 +27,8 @@ class LocalSnapshotSource;
 /// Keeps the change index up to date with the backups that there are: one change set for every backup and scope, made
 /// from the journal, or a record that says why there is none.
 ///
-/// One thread uses an indexer, and no other process writes to the index meanwhile. Failures of the index, the journal
-/// and the other collaborators pass through; what was written before them stays.
+/// Not thread-safe, and no other process may write to the index meanwhile. Failures of the index, the journal and the
+/// other collaborators propagate; what was written before them stays.
 class ChangeIndexer {
 public:
     using Refusal = ListRefusal;
@@ -44,9 +44,8 @@ public:
     std::optional<std::string> currentStoreUUID; // of the event store that the journal records now
     platform::Clock now = platform::Time::now;
 
-    /// Records the backups that the catalog lists, completes what it does not know of them from the index, and
-    /// estimates boundaries that nobody knows. The backups with a date come back, in the order of time. Nothing is
-    /// written when the catalog fails.
+    /// Records the backups that the catalog lists, fills in missing fields from the index, and estimates unknown
+    /// boundaries. Returns the backups that have a date, oldest first. Nothing is written if the catalog fails.
     std::vector<BackupPoint> recordBackupList(BackupCatalog& catalog, LocalSnapshotSource* localSnapshots);
 
     struct UpdateStats {
@@ -58,13 +57,13 @@ public:
         friend bool operator==(const UpdateStats&, const UpdateStats&) = default;
     };
     struct UpdateOptions {
-        std::optional<std::int64_t> horizonPairs = std::nullopt; // only so many of the newest sets are built; else all
+        std::optional<std::int64_t> horizonPairs = std::nullopt; // build only this many of the newest sets
         bool skipsListChecks = false;
         std::set<std::string> notJudged = {}; // destinations whose lists are not checked
         std::function<void(std::int64_t done, std::int64_t total)> progress = nullptr;
         std::function<void(const UpdateStats&)> stats = nullptr; // called where destinations are tagged
     };
-    /// Brings the scope's change sets up to date with these backups. Answers the sets that were built or marked. A list
+    /// Brings the scope's change sets up to date with these backups. Returns the sets that were built or marked. A list
     /// that looks wrong is refused with an `IndexError`, before anything is written.
     std::vector<ChangeSetRecord> update(
         const std::string& scope, const std::vector<BackupPoint>& backups, const UpdateOptions& options);
@@ -79,14 +78,15 @@ public:
 
     /// Why the list looks wrong next to a scope's sets; nothing where it does not.
     static std::optional<Refusal> refusal(const std::vector<ChangeSetRecord>& sets, const Keys& listed);
-    /// The same for each destination of `judged`, by the destinations of listed and of indexed backups.
+    /// Like `refusal` for each destination in `judged`, using the destinations of the listed and the indexed backups.
     static std::map<std::string, Refusal> destinationRefusals(const std::vector<ChangeSetRecord>& sets,
         const Keys& listed, const DestinationOfKey& listedDestinations, const DestinationOfKey& indexedDestinations,
         const std::set<std::string>& judged);
 
     std::map<std::string, Refusal> scopeRefusals(
         const std::string& scope, const std::vector<BackupPoint>& backups, const std::set<std::string>& notJudged);
-    /// Over several scopes. A destination that has moved on since its last accepted backup is not refused.
+    /// Like `destinationRefusals`, over several scopes. A destination with a backup newer than its last accepted one is
+    /// not refused.
     std::map<std::string, Refusal> runRefusals(const std::vector<std::string>& scopes,
         const std::vector<BackupPoint>& backups, const std::set<std::string>& notJudged);
 

@@ -30,9 +30,9 @@ struct ChangeSetBuilder {
     std::shared_ptr<FileSystemProbe> fs;
     std::shared_ptr<BackupContents> backupContents; // may be missing
     std::shared_ptr<ExclusionChecker> exclusions;   // may be missing
-    std::int64_t rescanBudget = 50'000;             // so many listed items are looked at in one build
+    std::int64_t rescanBudget = 50'000;             // the most listed items to examine in one build
     SelfExclusion selfExclusion;
-    std::int64_t contentsBatchLimit = 100'000; // so many paths are looked up in one backup
+    std::int64_t contentsBatchLimit = 100'000; // the most paths to look up in one backup
 
     struct Result {
         std::vector<ChangeEntry> entries;
@@ -62,7 +62,7 @@ struct ChangeSetBuilder {
 
     // MARK: Rules for entries
 
-    /// A package, or in sets of the journal a folder: one entry that stands for all it holds, which is not listed.
+    /// A package, or in sets of the journal a folder: one entry that stands for its unlisted contents.
     static bool isPackage(const ChangeEntry& entry);
 
     struct Classification {
@@ -71,8 +71,8 @@ struct ChangeSetBuilder {
 
         friend bool operator==(const Classification&, const Classification&) = default;
     };
-    /// The change between two states, of which either may be unknown; nothing for an item that neither backup has. What
-    /// was only found by listing its folder has changed in its contents.
+    /// The change between two states, of which either may be unknown; nothing for an item that neither backup has. An
+    /// item that was only found by listing its folder counts as a change of contents.
     static std::optional<Classification> classifyChange(std::optional<ItemState> older, std::optional<ItemState> newer,
         ChangeEvent::Kind kinds, bool listedOnly = false);
 
@@ -80,7 +80,7 @@ struct ChangeSetBuilder {
     static std::vector<ChangeEntry> mergeEntries(
         const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries);
 
-    /// What folding has met so far. Whoever folds a list in pieces keeps one for all of them.
+    /// The state of folding a list. Use one object for all pieces of the same list.
     struct CollapseState {
         PathSet packages; // what lies in them is left out
         PathSet folders;  // added or removed as a whole; what lies in them is marked

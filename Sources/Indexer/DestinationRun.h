@@ -18,7 +18,7 @@ namespace corvane {
 
 /// One indexing run where backups go to several destinations: the index follows one merged list and remembers which
 /// backups it accepted for each destination. A destination whose own list looks wrong is held: its last accepted
-/// backups stand in for that list until it has a newer backup.
+/// backups replace that list until it has a newer backup.
 ///
 /// After `run` the scopes are updated, and when all of them succeeded, `accept` ends the run.
 struct DestinationRun {
@@ -33,12 +33,12 @@ struct DestinationRun {
     static std::optional<DestinationRun> run(const MergedBackupList& list, std::vector<BackupPoint>& backups,
         const std::vector<std::string>& scopes, ChangeIndexer& indexer, platform::Time now, const EngineLog& log);
 
-    /// Remembers the backups as accepted. Answers whether a held destination was released.
+    /// Remembers the backups as accepted. Returns whether a held destination was released.
     bool accept(const std::vector<BackupPoint>& backups, ChangeIndexStore& store, platform::Time now) const;
 
     /// The merged list as the index now has it; nothing where it can't be had.
     std::optional<MergedBackupList> rebuiltList(ChangeIndexStore& store, platform::Time now) const;
-    /// A text that changes with that list.
+    /// A signature that changes whenever the merged list does.
     std::optional<std::string> listSignature(ChangeIndexStore& store, platform::Time now) const;
 };
 

@@ -12,18 +12,18 @@
 
 namespace corvane {
 
-/// Whether a folder came, moved or went by the event, and with it all that it holds.
+/// Whether the event created, moved or removed a folder, and so affects the folder's whole subtree.
 bool isFolderChange(ChangeEvent::Kind kind);
 /// Whether the event may have changed what lies below its path.
 bool isStructuralChange(ChangeEvent::Kind kind);
 
-/// The journal's events of a range of event IDs, in their order and by path. It stays small with millions of events:
-/// every path is held once.
+/// The journal's events of a range of IDs, indexed by order and by path. Paths are interned, so it stays small with
+/// millions of events.
 class EventTimeline {
 public:
     using PathID = std::uint32_t;
 
-    /// An event without what the journal alone needs.
+    /// A compact event, without the fields that only the journal needs.
     class Event {
     public:
         Event(const ChangeEvent& event, PathID path);
@@ -43,27 +43,27 @@ public:
     EventTimeline(EventTimeline&&) = default;
     EventTimeline& operator=(EventTimeline&&) = default;
 
-    /// Goes on up to a new head with the events above the old one.
+    /// Extends the timeline to a new head with the events above the old head.
     void extend(const std::vector<ChangeEvent>& events, std::uint64_t head);
 
     std::uint64_t lowerExclusive() const { return lowerExclusive_; }
     std::uint64_t head() const { return head_; }
     bool covers(std::uint64_t lower, std::uint64_t upper) const { return lower >= lowerExclusive_ && upper <= head_; }
 
-    /// Those above `lower` up to `upper`.
+    /// The events in (`lower`, `upper`].
     std::span<const Event> events(std::uint64_t lower, std::uint64_t upper) const;
-    /// The first one of the path above `id`.
+    /// The path's first event above `id`.
     const Event* firstEvent(std::string_view path, std::uint64_t id) const;
 
     /// Paths that occur, and the folders above them, are numbered from 0 on.
     std::size_t pathCount() const { return paths_.size(); }
     const std::string& path(PathID id) const { return *paths_[id].text; }
 
-    /// Whether the item may be another one than it was at `id`: it or a folder above it changed, or nobody knows.
+    /// Whether the item may differ from what it was at `id`: it or an ancestor changed, or that is unknown.
     bool changedAfter(std::string_view path, std::uint64_t id) const;
     /// Whether a folder above the path was made, moved or deleted above `id`.
     bool folderAboveChangedAfter(std::string_view path, std::uint64_t id) const;
-    /// The same above `lower` up to `upper`.
+    /// Like `folderAboveChangedAfter`, for the events in (`lower`, `upper`].
     bool folderAboveChanged(std::string_view path, std::uint64_t lower, std::uint64_t upper) const;
 
 private:
@@ -71,10 +71,10 @@ private:
 
     struct Path {
         const std::string* text;
-        PathID folder;                      // the next one above; `none` below the root
-        std::vector<std::uint32_t> events;  // places in `sorted_`, rising
+        PathID folder;                      // the parent; `none` directly below the root
+        std::vector<std::uint32_t> events;  // indexes into `sorted_`, ascending
         std::uint64_t lastStructural = 0;   // the path's last event that changes what lies below it
-        std::uint64_t lastFolderChange = 0; // the last one by which a folder came, moved or went
+        std::uint64_t lastFolderChange = 0; // the last event that created, moved or removed a folder here
     };
 
     void add(const std::vector<ChangeEvent>& events, std::uint64_t lowerExclusive);

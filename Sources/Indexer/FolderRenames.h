@@ -5,7 +5,7 @@
 namespace corvane {
 
 /// Completes the states of folders that were renamed between the two backups: the old path and the new one share the
-/// folder's file ID, and what is known of one tells of the other.
+/// folder's file ID, so the state of one can be inferred from the other.
 void matchFolderRenames(const SetWindow& window, ChangeCandidates& candidates);
 
 } // namespace corvane

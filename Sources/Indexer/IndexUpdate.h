@@ -16,9 +16,9 @@
 namespace corvane {
 
 /// One update of one scope. First what is stored is fitted to the listed backups: sets are merged over backups that
-/// were thinned away, and sets that end at no listed backup go. Then every pair of neighbouring backups is judged,
-/// oldest first: its set stays, is split, is built from the journal, or gives way to a record that says why there is
-/// none.
+/// were thinned away, and sets that end at no listed backup are deleted. Then every pair of neighbouring backups is
+/// judged, oldest first: its set stays, is split, is built from the journal, or is replaced by a record that says why
+/// there is none.
 ///
 /// Only pairs within the horizon are built; their number counts for the progress.
 class IndexUpdate {
@@ -70,7 +70,7 @@ private:
     ChangeSetRecord recordFor(const Pair& pair) const;
     ChangeSetRecord builtRecord(const Pair& pair, const ChangeSetBuilder::Result& result) const;
     const ChangeSetRecord& write(const ChangeSetRecord& record, const Entries& entries);
-    /// Stores a set without entries. What earlier sets told ends here.
+    /// Stores a set without entries. The states known from earlier sets are invalid from here on.
     const ChangeSetRecord& mark(const Pair& pair, const JournalWindow::Problem& problem);
     void learn(const ChangeSetRecord& set);
     void count();

@@ -11,12 +11,12 @@
 
 namespace corvane {
 
-/// The events between two consecutive backups, as far as the backups tell where they begin and end.
+/// The range of events between two consecutive backups, as far as their boundaries are known.
 struct JournalWindow {
     const BackupPoint& older;
     const BackupPoint& newer;
 
-    /// Where the window of a backup and the next one begins; with an estimate, as early as it can.
+    /// The start of the window that follows a backup; for an estimated boundary, its earliest possible value.
     static std::uint64_t lowerBound(const BackupPoint& older);
     /// Without an upper end it is open.
     EventRange range() const;
@@ -28,7 +28,7 @@ struct JournalWindow {
     /// Why no set can be made from the window's events; nothing where one can.
     std::optional<Problem> check(const std::optional<std::string>& currentStoreUUID) const;
 
-    /// Holes are event IDs of the current event store: they say something about a window of that store alone.
+    /// Whether the window belongs to the current event store. Holes apply only to such windows.
     bool isOf(const std::optional<std::string>& currentStoreUUID) const;
 
     std::optional<EventRange> firstHole(const std::vector<EventRange>& holes) const;

@@ -10,17 +10,17 @@
 
 namespace corvane {
 
-/// What the change sets so far tell of the newest of their backups: the next set begins there.
+/// The items' states in the newest backup, as the change sets so far imply them. The next set starts from these states.
 class KnownStates {
 public:
     /// The entries of the next set.
     void record(const std::vector<ChangeEntry>& entries);
 
-    /// Nothing where no set says it for sure. What lies in a package is absent with it.
+    /// Nothing if no set gives a certain state. The contents of an absent package are absent too.
     std::optional<ItemState> state(std::string_view path) const;
 
 private:
-    /// `at` rises with every recording: the later one holds.
+    /// `at` increases with every `record`; the later state wins.
     struct Item {
         ItemState state;
         std::int64_t at;

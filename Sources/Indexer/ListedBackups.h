@@ -6,8 +6,8 @@
 
 namespace corvane {
 
-/// The backups with a date in the order of time, one for each key. Of several within one second it is the last one with
-/// the best known boundary, as the index keeps it.
+/// The backups that have a date, oldest first, one per key. Of several within one second, the last with the best-known
+/// boundary is kept, as in the index.
 std::vector<BackupPoint> listedBackups(const std::vector<BackupPoint>& backups);
 
 } // namespace corvane

@@ -18,7 +18,7 @@ namespace corvane {
 /// A scope's sets by the newer backup.
 using SetsByNewer = std::map<std::int64_t, ChangeSetRecord>;
 
-/// The backup before each backup, as the sets have it. Chains descend: a set that doesn't is left out.
+/// The backup before each backup, as the sets have it. A set whose older key is not below its newer key is ignored.
 class PredecessorMap {
 public:
     explicit PredecessorMap(const std::vector<ChangeSetRecord>& sets);
@@ -31,9 +31,9 @@ private:
     std::map<std::int64_t, std::int64_t> older_;
 };
 
-/// A missing backup counts as thinned when a listed one lies so many seconds before it.
+/// A missing backup counts as thinned if a listed one lies within this many seconds before it.
 inline constexpr std::int64_t nearness = 7'200;
-/// Those less than a day older than `newest`, with some slack.
+/// The keys less than a day older than `newest`, with some slack.
 std::set<std::int64_t> recentKeys(const std::set<std::int64_t>& keys, std::int64_t newest);
 
 /// A stretch between two listed backups that sets cover as a whole although other listed backups lie in it.
@@ -47,8 +47,8 @@ struct SetSegment {
 };
 std::vector<SetSegment> spanningSegments(const SetsByNewer& sets, const std::vector<std::int64_t>& listed);
 
-/// Whether consecutive sets that begin at the backup `start` are whole, so that others may take their place: all of
-/// them stored and complete, and none made from events that the journal has lost since.
+/// Whether consecutive sets that begin at the backup `start` can be replaced by other sets: all of them stored and
+/// complete, and none made from events that the journal has lost since.
 bool canSplit(
     const std::vector<ChangeSetRecord>& pieces, const BackupPoint& start, const std::vector<EventRange>& holes);
 

@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// What an item was before and after events of these kinds, as far as they tell. A moved item tells nothing.
+/// Infers an item's states before and after events of these kinds. Nothing can be inferred for a moved item.
 struct StateInference {
     static std::optional<ItemState> olderState(ChangeEvent::Kind kinds);
     static std::optional<ItemState> newerState(ChangeEvent::Kind kinds);

@@ -11,7 +11,7 @@ namespace corvane {
 
 /// What the journal holds about one path in a window of event IDs.
 struct PathSummary {
-    /// Events with one of these flags tell of the stream, not of a change of the path, and don't count.
+    /// Events with one of these flags are stream notices, not changes of the path, and are ignored.
     static constexpr FSEventFlags excludedFlags = FSEventFlags::userDropped | FSEventFlags::kernelDropped |
                                                   FSEventFlags::eventIdsWrapped | FSEventFlags::historyDone |
                                                   FSEventFlags::rootChanged;
@@ -30,7 +30,7 @@ struct PathSummary {
     std::optional<std::uint64_t> minFileID; // of the events that have one
     std::optional<std::uint64_t> maxFileID;
 
-    /// Adds what another summary of the same path tells. The order doesn't matter, nor does adding the same twice.
+    /// Merges another summary of the same path. Commutative and idempotent.
     void absorb(const PathSummary& other);
 
     friend bool operator==(const PathSummary&, const PathSummary&) = default;

@@ -10,14 +10,14 @@
 
 namespace corvane {
 
-/// The application's own files. The journal leaves their events out: recording them would cause more of them. All paths
-/// have their links resolved and are normalised, like those of recorded events.
+/// The application's own files. The journal leaves their events out, since recording them would be a feedback loop. All
+/// paths have their links resolved and are normalised, like those of recorded events.
 struct SelfExclusion {
-    /// The store file, SQLite's companions and the lock files, by how their names go on after the store's.
+    /// The suffixes of the store file, SQLite's companion files and the lock files.
     static constexpr std::array storeFileSuffixes{"", "-wal", "-shm", "-journal", ".recorder-lock", ".index-lock"};
 
     std::set<std::string, std::less<>> files;
-    std::vector<std::string> directories; // with all they hold; "/" counts for nothing
+    std::vector<std::string> directories; // excluded with their contents; "/" is ignored
 
     /// What the application writes for the store at `storePath`, whether the store exists yet or not: the store, its
     /// companions and lock files, the backup log beside it, and the application's own folders.

@@ -21,7 +21,7 @@ namespace corvane::Validation {
 struct Facts {
     std::function<ItemState(const std::string& path)> olderState;
     std::function<ItemState(const std::string& path)> newerState;
-    /// Those of the paths that backups leave out.
+    /// The subset of `paths` that is excluded from backups.
     std::function<std::set<std::string>(const std::set<std::string>& paths)> excluded;
     /// Whether the path changed just before the older backup or just after the newer one.
     std::function<bool(const std::string& path)> touchedInAdjacentInterval;
@@ -29,7 +29,7 @@ struct Facts {
 
 /// Why the comparison lacks a path of the journal.
 enum class JournalOnly {
-    excluded,          // or a folder above it is
+    excluded,          // the path or an ancestor is excluded
     transient,         // it came and went between the backups
     metadataOnly,      // the journal saw no change of its contents
     unchangedInBackup, // both backups have it
@@ -66,7 +66,7 @@ struct Report {
     std::map<CompareOnly, std::vector<std::string>> compareOnly;
     std::vector<std::string> compareOnlyMetadata; // in the comparison's order
 
-    /// Shares from 0 to 1; nothing where there is nothing to share.
+    /// Ratios from 0 to 1; nothing if the denominator is 0.
     std::optional<double> journalMatchRate() const;
     /// Without what no comparison can report: excluded and transient items.
     std::optional<double> journalMatchRateExplained() const;

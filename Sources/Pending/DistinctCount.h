@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// Counts the different numbers among many, in little more memory than these take.
+/// Counts distinct numbers exactly, in little more memory than the distinct numbers take.
 class DistinctCount {
 public:
     void add(std::uint64_t number)

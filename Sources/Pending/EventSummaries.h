@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-/// Events as the journal sums them up when it is asked for summaries: one for each path, in any order of the events.
+/// Summarises events per path, as `JournalStore::pathSummaries` does. The events may be in any order.
 std::unordered_map<std::string, PathSummary> summarizeEvents(const std::vector<ChangeEvent>& events);
 
 } // namespace corvane

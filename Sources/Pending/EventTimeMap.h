@@ -18,7 +18,7 @@ struct ChangeTime {
     friend bool operator==(const ChangeTime&, const ChangeTime&) = default;
 };
 
-/// Dates events that nobody saw happen, from samples of where the event stream stood.
+/// Dates the events that were not recorded live, from the samples of the event position around them.
 class EventTimeMap {
 public:
     /// Events between samples that lie further apart have no time.
@@ -28,7 +28,7 @@ public:
     EventTimeMap(const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID);
 
     std::optional<ChangeTime> time(std::uint64_t eventID) const;
-    /// What was recorded live has its own time.
+    /// An event that was recorded live keeps its observed time.
     std::optional<ChangeTime> changeTime(
         std::uint64_t eventID, platform::Time observedAt, ChangeEvent::Source source) const;
     std::optional<ChangeTime> changeTime(const ChangeEvent& event) const

@@ -10,8 +10,8 @@
 
 namespace corvane {
 
-/// Where the newest backup ends in the stream of events. What is up to `low` is in the backup, what is above `high` is
-/// not; between the two nobody knows.
+/// The newest backup's boundary. Events up to `low` are in the backup, events above `high` are not, and those in
+/// between may or may not be.
 struct PendingBoundary {
     std::int64_t backup = 0; // its key
     std::uint64_t low = 0;

@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-/// The changes to list, in no order: a folder that came or went as a whole stands for all that is in it, and what moved
-/// knows where it was.
+/// The changes to list, in no order: a folder added or removed as a whole stands for its contents, and a moved item
+/// carries its old path.
 std::vector<BrowseChange> listPendingChanges(const PathMap<PendingItem>& items);
 
 } // namespace corvane

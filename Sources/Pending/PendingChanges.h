@@ -9,8 +9,8 @@
 namespace corvane::PendingChanges {
 
 /// The group that lists the shown ones of `changes` and counts the hidden ones. `remaining`: how many items it may
-/// list, a package with all its changes being one; it is lowered by those that are listed. Nothing where there is
-/// nothing to tell.
+/// list, a package with all its changes being one; it is reduced by the number listed. Nothing if the group would be
+/// empty.
 std::optional<ChangeGroup> group(
     ChangeGroup::Header header, BackupTrust trust, const std::vector<BrowseChange>& changes, std::int64_t& remaining);
 

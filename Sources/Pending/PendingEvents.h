@@ -15,9 +15,8 @@
 
 namespace corvane {
 
-/// The journal's events since a backup, summed up for each path. What was read is kept, so that only new events are
-/// read. When more than `maxPaths` paths changed, their number is all that is known, or only a selection is kept: the
-/// shown paths that changed last.
+/// The journal's events since a backup, summarised per path and read incrementally. If more than `maxPaths` paths
+/// changed, either only their number is known, or a selection is kept: the most recently changed shown paths.
 class PendingEvents {
 public:
     explicit PendingEvents(std::size_t maxPaths) : maxPaths_(maxPaths) {}
@@ -27,13 +26,13 @@ public:
         const std::string& home; // only what lies in it is read
     };
 
-    /// True: there are summaries to work with. False: too much changed, and the caller only counts. `lists`: a
-    /// selection is wanted then, of what `overrides` show. What was read before a failure is not read again.
+    /// True if there are summaries; false if too much changed and only a count is available. With `lists`, an overflow
+    /// gives a selection of what `overrides` show. What was read before a failure is not read again.
     bool read(const ReadingPlan& plan, const Source& source, const FolderOverrides& overrides, bool lists);
-    /// Whether a selection that these overrides made can be used for the reading.
+    /// False if the current selection was made with other overrides.
     bool isSelectedFor(const FolderOverrides& overrides) const { return !isSelection_ || overrides == overrides_; }
 
-    /// How many paths changed at least, once they are too many.
+    /// After an overflow, a lower bound of the number of changed paths.
     std::optional<std::int64_t> overflow() const { return overflow_; }
     bool isSelection() const { return isSelection_; }
 
@@ -44,10 +43,10 @@ public:
     /// The paths whose summaries changed or went since they were last taken.
     PathSet takeChanged() { return std::exchange(changed_, {}); }
     bool hasChanged() const { return !changed_.empty(); }
-    /// Grows when the paths that are kept are chosen anew: then nothing holds that was concluded from them.
+    /// Incremented whenever the kept paths are chosen anew, which invalidates everything derived from them.
     std::uint64_t generation() const { return generation_; }
 
-    /// For another backup.
+    /// Resets the state for another backup.
     void clear();
 
 private:
@@ -99,7 +98,7 @@ private:
     bool isSelection_ = false;
     FolderOverrides overrides_; // that made the selection
     PathSet selected_;
-    std::uint64_t floor_ = 0; // what changed last at this event or before is not selected any more; 0: not known
+    std::uint64_t floor_ = 0; // paths last changed at or before this ID are not admitted; 0: unknown
     DistinctCount counted_;   // hashes of all changed paths
 
     // While one range is read for the selection.

@@ -18,7 +18,7 @@ struct PendingEvidence {
     bool isInsideCreated = false;     // a folder around it was created since the backup
     bool isInsideMoved = false;       // a folder around it was moved, so the backup may have the item elsewhere
     FileLookup now = FileLookup::unknown();
-    /// What the backup holds there, once somebody looked: an empty value is nothing.
+    /// The item in the backup, once it was looked up there; the inner optional is empty if the item is absent.
     std::optional<std::optional<FileStat>> inBackup;
 };
 

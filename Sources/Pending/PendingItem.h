@@ -19,7 +19,7 @@ struct RenameHalf {
 /// What became of one path since the newest backup.
 struct PendingItem {
     BrowseChange change;
-    bool olderUnknown = false;                // nobody knows yet what the backup holds there
+    bool olderUnknown = false;                // the item's state in the backup is not known yet
     bool arrived = false;                     // by a rename
     std::optional<std::uint64_t> renameInode; // of the path's first rename
     std::optional<std::uint64_t> renameID;

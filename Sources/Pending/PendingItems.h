@@ -16,10 +16,10 @@
 
 namespace corvane {
 
-/// What a backup holds at some paths; an empty value is nothing. Paths of which it could not be told are left out.
+/// The backup's items by path. An empty value means that the item is absent; a path without an entry is unknown.
 using BackupStates = std::unordered_map<std::string, std::optional<FileStat>>;
 
-/// What became of each changed path. Only paths are looked at again of which something new is known.
+/// What became of each changed path. Updates are incremental: only paths with new information are examined again.
 class PendingItems {
 public:
     using Lookup = std::function<FileLookup(const std::string& path)>;
@@ -36,20 +36,20 @@ public:
     const PathMap<PendingItem>& items() const { return items_; }
     /// The journal can't say what changed below some of the paths.
     bool missesSome() const { return !mustScan_.empty(); }
-    /// Paths for which a look into the backup would tell more.
+    /// The paths whose state has to be looked up in the backup.
     const std::set<std::string>& open() const { return open_; }
 
     void markChanged(PathSet paths) { dirty_.merge(std::move(paths)); }
     bool hasChanged() const { return !dirty_.empty(); }
-    /// How many of `paths` were answered.
+    /// Records the backup's states, and returns how many of `paths` they cover.
     std::int64_t answer(const BackupStates& states, const std::vector<std::string>& paths);
 
     /// Brings the items up to date. After a failure the next call does it all again.
     void update(const Context& context);
 
-    /// Forgets all but what still holds for another backup.
+    /// Resets the state for another backup, keeping what doesn't depend on the backup.
     void reset();
-    /// Forgets that too: event IDs have another meaning now.
+    /// Resets everything, because the event IDs now belong to another event store.
     void resetForOtherEvents();
 
 private:
@@ -67,11 +67,11 @@ private:
 
     PathMap<PendingItem> items_;
     PathSet dirty_;
-    PathSet unknownOlder_; // they may be told once a folder around them turns out to be new
+    PathSet unknownOlder_; // resolved if an ancestor turns out to be new
     PathSet untimed_;      // they may get a time from new samples
     PathSet mustScan_;
     PathSet created_;            // folders, since the backup
-    PathSet moved_;              // the same, by either name
+    PathSet moved_;              // moved folders, by old and by new path
     std::set<std::string> open_; // in the order in which they are asked for
     PathMap<std::optional<FileStat>> inBackup_;
     EventTimeMap::Signature clock_{};

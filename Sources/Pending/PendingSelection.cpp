@@ -1,4 +1,12 @@
-// How `PendingEvents` keeps a selection of the paths when too many changed.
+// The selection that `PendingEvents` keeps when more than `maxPaths_` paths changed: the top `maxPaths_` shown paths by
+// their newest event, in bounded memory.
+//
+// Events are read in chunks, newest first, and every changed path is counted. A path is admitted if the selection has
+// room or its newest event is above `floor_`, the newest event of the oldest selected path. The selection may exceed
+// its size by `slack()` before `trim` evicts the oldest paths, so that it isn't ranked again for every admission.
+//
+// Invariant: a selected path's summaries cover every range in `consumed_`. A path admitted late is therefore looked up
+// again in the older ranges that were read without it.
 
 #include "Sources/Base/EventRangeSets.h"
 #include "Sources/Browse/Visibility/NameVisibility.h"
@@ -13,7 +21,7 @@ namespace corvane {
 
 namespace {
 
-/// Puts the `count` paths that changed last in front, and answers the event of the last one of them.
+/// Moves the `count` most recently changed paths to the front, and returns the lowest event ID among them.
 std::uint64_t putLatestFirst(std::vector<std::pair<std::uint64_t, std::string>>& paths, std::size_t count)
 {
     const auto last = paths.begin() + static_cast<std::ptrdiff_t>(count - 1);
@@ -23,7 +31,8 @@ std::uint64_t putLatestFirst(std::vector<std::pair<std::uint64_t, std::string>>&
 
 } // namespace
 
-/// The reading of one range. What it admitted is given up again if it fails.
+/// A scope guard for reading one range: if the read throws, the paths that it admitted are deselected, since their
+/// summaries were never stored.
 class PendingEvents::Admission {
 public:
     explicit Admission(PendingEvents& events) : events_(events) {}
@@ -46,6 +55,7 @@ private:
     bool isKept_ = false;
 };
 
+/// Switches from keeping every path to keeping a selection, seeded with the summaries read so far.
 void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::string& home)
 {
     Summaries read = std::exchange(durable_, {});
@@ -75,10 +85,12 @@ void PendingEvents::beginSelection(const FolderOverrides& overrides, const std::
     markChanged(durable_);
 }
 
+/// Reads the settled ranges that are new, then the open segment, and leaves at most `maxPaths_` paths selected.
 void PendingEvents::readSelection(const Ranges& ranges, const Source& source)
 {
     EventChunks chunks(subtractRanges(ranges.durable, consumed_), chunkWidth);
     while (const std::optional<EventRange> chunk = chunks.next()) {
+        // With a full selection, no path of this chunk or an older one can be admitted.
         const bool isTooOld = selected_.size() >= maxPaths_ && floor_ >= chunk->upperInclusive;
         if (isTooOld && finishQuickly(uniteRanges(chunks.rest(), {*chunk}), source))
             break;
@@ -86,6 +98,7 @@ void PendingEvents::readSelection(const Ranges& ranges, const Source& source)
         consumed_ = uniteRanges(consumed_, {*chunk});
         trim(slack());
     }
+    // The open segment may still turn out to be incomplete, so its summaries are rebuilt at each read.
     markChanged(live_);
     live_.clear();
     liveRead_.clear();
@@ -95,6 +108,7 @@ void PendingEvents::readSelection(const Ranges& ranges, const Source& source)
     overflow_ = std::max(overflow_.value_or(0), static_cast<std::int64_t>(counted_.count()));
 }
 
+/// Reads one range, admitting paths on the way, and merges the selected paths' summaries into `into`.
 void PendingEvents::readSelected(const EventRange& range, const Source& source, Summaries& into)
 {
     Admission admission(*this);
@@ -103,10 +117,11 @@ void PendingEvents::readSelected(const EventRange& range, const Source& source, 
                               source.home, range, chunkWidth,
                               [&](const PathSummary& summary) { return admits(summary, source.home); }, nullptr)
                           .paths;
+    // A path admitted early in this range may have been evicted later in it.
     const auto isGone = [this](const std::string& path) { return !selected_.contains(path); };
     std::erase_if(found, [&](const auto& entry) { return isGone(entry.first); });
     std::erase_if(admitted_, isGone);
-    // What was read before these paths were selected was not kept for them.
+    // Backfill the new paths: their events in older ranges were dropped when those ranges were read.
     const std::vector<EventRange> before = intersectRanges(consumed_, {{0, range.lowerExclusive}});
     fold(source.journal.summariesForPaths(admitted_, before), durable_);
     fold(std::move(found), into);
@@ -115,6 +130,8 @@ void PendingEvents::readSelected(const EventRange& range, const Source& source, 
 
 bool PendingEvents::finishQuickly(const std::vector<EventRange>& rest, const Source& source)
 {
+    // Looking up each selected path beats a scan only if the rest has many more paths and events than the selection.
+    // The other paths then go uncounted, which is why `overflow_` is a lower bound.
     if (overflowWidth_ < 10 * selected_.size())
         return false;
     const auto limit = static_cast<std::int64_t>(8 * selected_.size());
@@ -128,6 +145,7 @@ bool PendingEvents::finishQuickly(const std::vector<EventRange>& rest, const Sou
     return true;
 }
 
+/// Counts the path, and returns whether it is in the selection, adding it if it is shown and recent enough.
 bool PendingEvents::admits(const PathSummary& summary, const std::string& home)
 {
     const std::string& path = summary.path;
@@ -140,6 +158,7 @@ bool PendingEvents::admits(const PathSummary& summary, const std::string& home)
     if (!isShownByName(path, home, overrides_))
         return false;
     if (selected_.size() >= maxPaths_) {
+        // The selection has filled up without a `trim`, so the floor is not known yet.
         if (floor_ == 0) {
             floor_ = std::numeric_limits<std::uint64_t>::max();
             for (const std::string& selected : selected_)
@@ -152,9 +171,10 @@ bool PendingEvents::admits(const PathSummary& summary, const std::string& home)
     admitted_.push_back(path);
     newest_[path] = summary.lastID;
     trim(slack());
-    return selected_.contains(path);
+    return selected_.contains(path); // `trim` may have evicted it again
 }
 
+/// If the selection exceeds `maxPaths_` by more than `slack`, evicts all but the newest `maxPaths_` and sets `floor_`.
 void PendingEvents::trim(std::size_t slack)
 {
     if (selected_.size() <= maxPaths_ + slack)
@@ -174,6 +194,7 @@ void PendingEvents::trim(std::size_t slack)
     }
 }
 
+/// The path's rank: its highest event ID in the stored summaries and in the range being read.
 std::uint64_t PendingEvents::newestEvent(const std::string& path) const
 {
     std::uint64_t newest = 0;

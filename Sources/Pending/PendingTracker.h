@@ -16,25 +16,24 @@
 namespace corvane {
 
 /// Works out what changed since the newest backup: from the journal's events, from what is there now, and, where these
-/// leave it open, from what the backup holds. It keeps what it found, so that asking again costs little.
+/// leave it open, from what the backup holds. It works incrementally, so a repeated call is cheap.
 ///
-/// May be used from several threads. `snapshot` may take long, and the others wait for it: none of them belongs on the
-/// main thread.
+/// Thread-safe. `snapshot` may hold the lock for long, so don't call any member on the main thread.
 class PendingTracker {
 public:
     static constexpr std::size_t defaultPathLimit = 50'000;
     static constexpr double defaultFactInterval = 300; // seconds
 
-    /// `maxPaths`: so many paths are listed at most. `factInterval`: between two requests for facts, at least.
+    /// `maxPaths`: the most paths to list. `factInterval`: the least time between two requests for facts.
     explicit PendingTracker(std::size_t maxPaths = defaultPathLimit, double factInterval = defaultFactInterval);
 
     struct Snapshot {
         PendingBoundary boundary;
-        std::vector<BrowseChange> changes; // in no order, not yet told shown from hidden
+        std::vector<BrowseChange> changes; // unordered, shown and hidden alike
         bool isComplete = false;           // nothing is missing
         std::vector<EventRange> covered;
-        std::uint64_t serial = 0;             // another one for each snapshot that was worked out
-        std::optional<std::int64_t> overflow; // at least so many paths changed: too many to list them all
+        std::uint64_t serial = 0;             // unique for each computed snapshot
+        std::optional<std::int64_t> overflow; // if too many to list: a lower bound of the changed paths
         bool isCapped = false;                // `changes` are those that changed last
         platform::Time madeAt;
 
@@ -53,7 +52,7 @@ public:
         bool lists = true; // false: only their number is wanted
         FolderOverrides overrides;
     };
-    /// Failures are the journal's; what was found until then is not lost.
+    /// Throws the journal's errors; the progress up to then is kept.
     SharedSnapshot snapshot(const Inputs& inputs);
     /// The last snapshot; null where there is none, or facts were recorded since.
     SharedSnapshot lastSnapshot();
@@ -69,15 +68,15 @@ public:
     /// The paths whose state in the newest backup is wanted, when it is time to ask. There is no other request until
     /// `recordFacts` was called for this one, whatever came of it.
     std::optional<FactRequest> nextFactRequest(platform::Time now);
-    /// `states`: nothing where the backup could not be read. Answers how many were of use; the next snapshot is then
-    /// another one.
+    /// `states`: nothing where the backup could not be read. Returns how many states were used; the next snapshot
+    /// includes them.
     std::int64_t recordFacts(const std::optional<BackupStates>& states, const FactRequest& request);
 
     // MARK: What a list shows
 
     using SharedChanges = std::shared_ptr<const std::vector<BrowseChange>>;
-    /// The snapshot's changes as the classifier shows them, the latest first. `generation`: the classifier's; only
-    /// changes that are new are classified while it stays.
+    /// The snapshot's changes as the classifier shows them, the latest first. `generation`: the classifier's; while it
+    /// is unchanged, only new changes are classified.
     SharedChanges pendingChanges(
         const SharedSnapshot& snapshot, std::int64_t generation, const ChangeClassifier& classifier);
 
@@ -94,7 +93,7 @@ public:
         std::optional<ChangeGroup> group; // nothing: there is nothing to list
         std::int64_t remaining = 0;       // room after it
     };
-    /// The last group that was kept, if it was made for the same.
+    /// The cached group, if it was made for the same key.
     std::optional<KeptGroup> cachedGroup(const GroupKey& key);
     void keepGroup(GroupKey key, KeptGroup group);
 

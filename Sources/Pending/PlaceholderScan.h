@@ -30,7 +30,7 @@ struct Found {
 struct Result {
     std::vector<Found> placeholders;
     std::int64_t visited = 0; // items that were looked at
-    bool isPartial = false;   // some folders were not
+    bool isPartial = false;   // some folders were not visited
     platform::Time scannedAt;
     double seconds = 0; // that it took
 
@@ -40,10 +40,10 @@ struct Result {
 /// The folders that cloud services keep in a home folder.
 std::vector<std::string> roots(const std::string& home);
 
-/// Folders that may not be read are passed over, unless they are roots.
+/// Folders without read permission are skipped, unless they are roots.
 Result scan(const std::vector<std::string>& roots, std::int64_t limit, platform::Time now);
 
-/// Keeps the last result. Whoever asks during a scan waits for it.
+/// Caches the last result. A call during a scan waits for that scan.
 class Cache {
 public:
     static Cache& shared();

@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-/// Which events since a backup the journal holds. The lists are in order, their ranges apart.
+/// Which events since a backup the journal holds. The lists are sorted and disjoint.
 struct ReadingPlan {
     std::vector<EventRange> durable; // recorded and settled
     std::vector<EventRange> live;    // in the segment that is being recorded: it may still turn out to miss something

@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-/// Passes log lines on and remembers the last error among them, whatever follows it.
+/// A log filter that forwards every line and keeps the last error.
 class ErrorSink {
 public:
     ErrorSink(EngineLog forward, platform::Clock now) : forward_(std::move(forward)), now_(std::move(now)) {}

@@ -24,7 +24,7 @@ class BackupScanStore;
 class ChangeIndexStore;
 class JournalStore;
 
-/// Whether change index, scan store and journal still agree with the rules that the engine is built on.
+/// Checks the consistency of change index, scan store and journal.
 namespace IndexInvariants {
 
 using Keys = std::set<std::int64_t>; // of backups
@@ -61,7 +61,7 @@ struct Report {
     std::int64_t tagProblems = 0;
     std::int64_t staleBackupRows = 0;
     std::int64_t scanProblems = 0;
-    std::int64_t orphanEvents = 0; // that nothing needs
+    std::int64_t orphanEvents = 0; // events that no set needs
     bool orphanEventsCapped = false;
     std::vector<EventRange> orphanRanges;
 
@@ -90,7 +90,7 @@ struct Caps {
     friend bool operator==(const Caps&, const Caps&) = default;
 };
 
-/// The check reads for long.
+/// Thrown on the main thread, because the check is a long read.
 struct OnMainThread : std::logic_error {
     OnMainThread() : std::logic_error("the invariant check never runs on the main thread") {}
 };
@@ -109,8 +109,8 @@ struct Inputs {
     Caps caps = {};
 };
 
-/// Reads only. The caller holds the index lock, so that nobody writes change sets meanwhile. Throws `OnMainThread` and
-/// the errors of the stores: what can't be read is not called clean.
+/// Reads only. The caller holds the index lock, so that the change sets don't change meanwhile. Throws `OnMainThread`
+/// and the errors of the stores: an unreadable store is never reported as consistent.
 Report check(const Inputs& inputs);
 
 } // namespace IndexInvariants

@@ -18,7 +18,7 @@ namespace corvane {
 
 struct IndexRunResult {
     std::vector<LogText> errors;
-    bool listReplaced = false; // each error says so
+    bool listReplaced = false; // every error refused a replaced backup list
     bool listEndsEarly = false;
     std::optional<std::string> signature; // of the backup list, as the index has accepted it
     std::optional<MergedBackupList> list; // nothing where a single plain list is followed
@@ -32,7 +32,7 @@ struct IndexRunResult {
     std::string errorText() const;
 };
 
-/// One run of the indexer over every scope. A scope that fails doesn't keep the others from theirs.
+/// One run of the indexer over every scope. A failure in one scope doesn't stop the others.
 class IndexRun {
 public:
     using Progress = std::function<void(std::int64_t done, std::int64_t total)>;

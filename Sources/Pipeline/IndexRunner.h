@@ -24,8 +24,8 @@ namespace corvane {
 
 struct IndexRunResult;
 
-/// Keeps the change index up to date with the backups. It is asked again and again: when the backup list has changed it
-/// runs the indexer over every scope, unless something speaks against it for now.
+/// Keeps the change index up to date with the backups. `check` is called periodically: if the backup list has changed,
+/// it runs the indexer over every scope or defers the run.
 class IndexRunner {
 public:
     using State = IndexRunnerState;
@@ -71,8 +71,8 @@ public:
     };
     explicit IndexRunner(Services services) : services_(std::move(services)) {}
 
-    /// `blocker` names a reason to wait, if there is one; `beforeRun` comes first in a run. It returns when the run has
-    /// ended, and a second caller waits until then.
+    /// `blocker` returns a reason to defer the run, if there is one; `beforeRun` is called at the start of a run.
+    /// Blocks until the run has ended; concurrent calls are serialised.
     Outcome check(const std::function<std::optional<std::string>()>& blocker, const platform::Action& beforeRun);
 
     State state() const { return state_.value(); }

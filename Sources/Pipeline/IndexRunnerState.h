@@ -12,7 +12,7 @@
 
 namespace corvane {
 
-/// Why a check put the index run off.
+/// Why a check deferred the index run.
 struct IndexDeferral {
     enum class Kind {
         backingOff, // after failed runs
@@ -34,7 +34,7 @@ struct IndexDeferral {
     friend bool operator==(const IndexDeferral&, const IndexDeferral&) = default;
 };
 
-/// What an index run that was put off waits for.
+/// What a deferred index run waits for.
 enum class IndexWait { backup, blocker, indexLock, fullDiskAccess };
 
 struct IndexRunProgress {
@@ -47,7 +47,7 @@ struct IndexRunProgress {
 
 /// A backup disk whose backups are held.
 struct HeldDisk {
-    static constexpr double longHeld = 7 * 86400; // from then on it is told
+    static constexpr double longHeld = 7 * 86400; // seconds until the user is told
 
     std::optional<std::string> name;
     platform::Time since;

@@ -14,7 +14,7 @@
 
 namespace corvane {
 
-/// Finds a reason for every range of the journal that holds events. What is left then is held for nobody.
+/// Finds a reason for every range of the journal that holds events. Events without a reason are orphans.
 class JournalAccounting {
 public:
     using Reason = IndexInvariants::Reason;

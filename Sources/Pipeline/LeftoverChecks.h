@@ -37,7 +37,7 @@ public:
     };
     explicit LeftoverChecks(Services services) : services_(std::move(services)) {}
 
-    /// Checks soon, unless such a check waits already.
+    /// Schedules a check, unless one is already scheduled.
     void checkWithIndex(Destinations destinations);
     void backupEnded();
     void stop();

@@ -19,7 +19,7 @@ struct LivePipelineOptions {
     std::string storeURL;
     std::vector<std::string> paths; // what is recorded and indexed
 
-    // They run one action at a time and outlive the pipeline:
+    // Serial executors that must outlive the pipeline:
     platform::Executor& controlQueue;
     platform::Executor& workQueue;
     platform::Executor& backgroundQueue;
@@ -35,8 +35,8 @@ struct LivePipelineOptions {
     std::shared_ptr<BackupDiskTurns> diskTurns; // shared with the user's own reads; optional
 };
 
-/// The engine as the application runs it; the caller starts it. Throws where the store can't be opened. Without a scan
-/// store it works, too, but leaves the older backups alone.
+/// The engine as the application runs it; the caller starts it. Throws where the store can't be opened. If only the
+/// scan store can't be opened, the engine runs without the scanner.
 std::shared_ptr<Pipeline> makeLivePipeline(const LivePipelineOptions& options);
 
 } // namespace corvane

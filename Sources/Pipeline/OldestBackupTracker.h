@@ -15,8 +15,8 @@
 
 namespace corvane {
 
-/// Notices when a destination's oldest backup has changed and records it in the change index, so that it can be told
-/// later how far back the backups went. One thread at a time uses it.
+/// Notices when a destination's oldest backup has changed and records it in the change index, as a history of how far
+/// back the backups went. Not thread-safe.
 class OldestBackupTracker {
 public:
     using Destinations = std::vector<TMDestination>;
@@ -43,7 +43,7 @@ private:
     const std::shared_ptr<ChangeIndexStore> store_;
     const platform::Clock now_;
     const EngineLog log_;
-    Memory memory_; // only what the index has taken
+    Memory memory_; // only what was stored in the index
     std::optional<std::string> lastError_;
 };
 

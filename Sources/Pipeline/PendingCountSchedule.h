@@ -46,13 +46,13 @@ struct PendingCountSchedule {
         noPipeline,
         timeMachineUnreadable,
         backupRunning,
-        windowOpen, // which counts itself
+        windowOpen, // the open window does its own counting
         indexBusy,
         launchNotIndexed,
         unchanged,
         notDue,
     };
-    /// Nothing: count now.
+    /// The reason to wait; nothing means count now.
     static std::optional<Reason> decide(
         const std::optional<PipelineStatus>& status, const Context& context, platform::Time now);
 

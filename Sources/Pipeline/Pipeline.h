@@ -32,10 +32,8 @@ namespace corvane {
 class LeftoverChecks;
 class OldestBackupTracker;
 
-/// The engine at work over one store: it records what changes, indexes the backups, keeps the journal small, watches
-/// the backups on the way, and checks that all of it agrees.
-///
-/// Any thread may call it. It is owned by a shared pointer, since what it has scheduled holds it weakly.
+/// The running engine for one store: it records changes, indexes the backups, prunes the journal, monitors the backups,
+/// and checks its own consistency. Thread-safe. It is owned by a shared pointer, since scheduled work holds it weakly.
 class Pipeline : public std::enable_shared_from_this<Pipeline> {
 public:
     using Configuration = PipelineConfiguration;
@@ -64,7 +62,7 @@ public:
     Pipeline(const Pipeline&) = delete;
     Pipeline& operator=(const Pipeline&) = delete;
 
-    /// Once; not after `stop`. What it does then runs on its schedules.
+    /// Call it once, and not after `stop`. The work then runs on the schedulers.
     void start();
     /// Ends recording and scanning for good. The recorder gets `timeout` seconds, the scanner 5. An index run or a
     /// pruning that is under way goes on until the process ends.
@@ -72,7 +70,7 @@ public:
 
     Status status() const;
 
-    /// The user's scan of the older backups. The first answers false where there is nobody to do it.
+    /// The user's scan of the older backups. `scanOlderBackupsNow` returns false if there is no scanner to run it.
     bool scanOlderBackupsNow();
     void stopBackupScan();
     /// The computer has woken up.
@@ -94,7 +92,7 @@ private:
     bool isStopped() const;
     /// Runs the step later, unless the pipeline is gone or stopped by then.
     void schedule(SamplingScheduler& scheduler, double after, std::function<void(Pipeline&)> step);
-    /// Logs what `work` throws, so that the queue goes on and the next step is still scheduled.
+    /// Logs what `work` throws, so that the queue survives and the next step is still scheduled.
     void attempt(const char* component, const platform::Action& work) const;
 
     // On the control schedule:

@@ -10,19 +10,19 @@
 
 namespace corvane {
 
-/// From where on the journal must know the past when recording starts, so that the backups of the last days can be
+/// The event ID from which the journal must catch up when recording starts, so that the last days' backups can be
 /// indexed.
 struct RecordingStart {
     struct Point {
         std::uint64_t id = 0;                 // the last event that is not needed
-        std::optional<platform::Time> backup; // whose boundary that is
+        std::optional<platform::Time> backup; // the backup that has this boundary
 
         friend bool operator==(const Point&, const Point&) = default;
     };
 
-    /// The oldest known boundary at which an interval between backups begins that ends within the last `horizon`
-    /// seconds; at least that of the newest backup. `stored` are the backups that the index remembers, perhaps better
-    /// than the list does.
+    /// The oldest known boundary that starts an interval ending within the last `horizon` seconds; at the latest, the
+    /// newest backup's boundary. `stored` are the index's backups, whose boundaries may be better known than the
+    /// list's.
     static std::optional<Point> decide(std::vector<BackupPoint> listed, const std::vector<BackupPoint>& stored,
         const std::optional<std::string>& liveStoreUUID, platform::Time now, double horizon);
 };

@@ -19,7 +19,7 @@ namespace corvane {
 
 class ChangeIndexStore;
 
-/// What tells whether the backup list has changed.
+/// A cheap fingerprint of the backup list, to detect changes.
 struct BackupListHead {
     std::optional<platform::Time> latest; // the newest backup
     std::optional<std::string> signature; // changes with the list

@@ -22,11 +22,11 @@ namespace corvane {
 class ChangeIndexStore;
 class JournalStore;
 
-/// Keeps the journal small: events go once the change index has what it needs of them.
+/// Keeps the journal small: events are deleted once the change index no longer needs them.
 ///
-/// A plan says which events may go, and why the others stay. It errs on their side: a change set's events go only when
-/// the set and both of its neighbours are settled, or when the set is old and can't ever be built; a stretch that
-/// several scopes need goes only when all of them allow it.
+/// A plan says which events may be deleted, and why the others stay. It is conservative: a change set's events are
+/// deleted only when the set and both of its neighbours are settled, or when the set is old and can't ever be built; a
+/// range that several scopes need is deleted only when all of them allow it.
 struct JournalRetention {
     using Keys = std::set<std::int64_t>; // of backups
     using SetsByScope = std::map<std::string, std::vector<ChangeSetRecord>>;
@@ -45,7 +45,7 @@ struct JournalRetention {
     };
 
     struct Plan {
-        std::vector<EventRange> ranges; // to delete: in order, and apart
+        std::vector<EventRange> ranges; // to delete; sorted and disjoint
         std::vector<std::string> scopes;
         std::vector<std::string> notes;          // one for each scope, and one on what lies below the oldest backup
         std::vector<std::int64_t> estimatedSets; // IDs of sets that can't be made again with exact boundaries
@@ -58,7 +58,7 @@ struct JournalRetention {
         notFinal,
         newest,
         previousUnsettled,
-        firstNotFromOldest, // it may still grow to the front
+        firstNotFromOldest, // it may still be extended backwards
         nextUnsettled,
         bracket // later sets begin inside of it
     };
@@ -72,7 +72,7 @@ struct JournalRetention {
         ChangeSetRecord set;
         std::optional<EventRange> deletable;
         std::optional<Keep> kept;               // of the set, or of what lies above `deletable`
-        std::uint64_t floor = EventRange::open; // where the later sets begin
+        std::uint64_t floor = EventRange::open; // the first event ID of the later sets
         bool isGivenUp = false;
         friend bool operator==(const Verdict&, const Verdict&) = default;
     };
@@ -80,7 +80,7 @@ struct JournalRetention {
     /// The events below the oldest backup that there is.
     struct BelowOldest {
         enum class Reason {
-            destinations, // another one's backups may come back
+            destinations, // another destination's backups may return
             applies,
             noList,
             boundaryUnknown,
@@ -125,7 +125,7 @@ struct JournalRetention {
         std::int64_t coverageRows = 0; // that the plan changes
         std::int64_t estimatedSetsNoted = 0;
         std::int64_t givenUpSetsNoted = 0;
-        std::optional<std::int64_t> bytes; // that became free inside of the file; nothing where that can't be told
+        std::optional<std::int64_t> bytes; // freed inside the file; nothing if unknown
         std::optional<RetiredStorePurge> storePurge;
         std::int64_t vacuumedBytes = 0; // that the file system got back
         double seconds = 0;
@@ -136,14 +136,15 @@ struct JournalRetention {
 
     struct Work {
         LiveHead liveHead;   // the event service's newest ID; where it is missing, retired event stores are left alone
-        bool dryRun = false; // counts what would go, and changes nothing
+        bool dryRun = false; // only counts what would be deleted
         double pause = 0.1;  // seconds between two batches, in which others may write
         std::int64_t deleteBatch = 10'000; // events
         std::int64_t nodeBatch = 5'000;
         std::int64_t vacuumStep = 2'560; // pages
     };
-    /// One pass over journal and index; nobody else writes change sets meanwhile. A failure ends it: what was done
-    /// stays done, and the next pass is due at once. Nothing is deleted unless all that the plan needs could be read.
+    /// One pass over journal and index; no other writer may change the change sets meanwhile. A failure ends the pass
+    /// without undoing it, and the next pass is due at once. Nothing is deleted unless every input of the plan could be
+    /// read.
     static Report prune(JournalStore& journal, ChangeIndexStore& index, const Rules& rules, const Work& work);
 
     /// Whether the last pass is `interval` seconds ago, or a retired event store waits to be purged.
@@ -158,11 +159,12 @@ struct JournalRetention {
     /// events in the journal. Nothing where the journal doesn't know its event store.
     static std::optional<std::vector<std::int64_t>> staleBackupRows(
         JournalStore& journal, ChangeIndexStore& index, const Keys& keep, platform::Time now);
-    /// Deletes them; how many. Without keys to keep the list could not be read, and nothing happens.
+    /// Deletes the stale backup rows and returns their number. Does nothing without keys to keep, since the list could
+    /// not be read then.
     static std::int64_t pruneBackupRows(
         JournalStore& journal, ChangeIndexStore& index, const std::optional<Keys>& keep, platform::Time now);
 
-    /// No dates at all are taken for a list that can't be read.
+    /// An empty list is treated as unreadable.
     static std::optional<Keys> backupKeys(const std::vector<platform::Time>& dates);
 };
 

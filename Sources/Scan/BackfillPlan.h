@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-/// Which neighbouring backups still have to be compared because the change index doesn't know what lies between them,
-/// in which order, and how far that has come. Backups are named by their `epochKey`.
+/// Plans the scan of older backups: which pairs of neighbouring backups lack a change set, in which order to compare
+/// them, and the progress so far. Backups are named by their `epochKey`.
 namespace corvane::BackfillPlan {
 
 /// The older backup's key, then the newer one's.
@@ -66,7 +66,7 @@ struct Step {
 /// By scope, each in the order of the newer keys.
 using RecordsByScope = std::map<std::string, std::vector<ChangeSetRecord>>;
 
-/// Each folder once, ascending, without those that lie in another one.
+/// The folders in ascending order, without duplicates and without those nested in another.
 std::vector<std::string> normalizedScopes(const std::vector<std::string>& paths);
 
 /// The pairs to compare, newest first. Backups after `horizonStart` are left to the change indexer, unless it gave up.

@@ -33,10 +33,10 @@ private:
 };
 
 /// What the scanner of older backups keeps between launches, in a file of its own beside the change index: the pairs of
-/// backups that it compares, how far each has come, what it found, and its checks of itself.
+/// backups that it compares, how far each has come, what it found, and its self-checks.
 ///
-/// Any thread may call it, but only the scanner writes. Each operation holds the store's lock, which is recursive, and
-/// either does all that it says or throws `StoreError` and changes nothing.
+/// Thread-safe, but only the scanner writes. Each operation holds the store's recursive mutex and is atomic; failures
+/// throw `StoreError`.
 class BackupScanStore {
 public:
     using StoreError = BackupScanStoreError;
@@ -48,11 +48,11 @@ public:
 
     /// The scan store that belongs to an index file.
     static std::string storeURL(const std::string& indexFile);
-    /// Whoever scans holds a `FileLock` on it.
+    /// The lock file on which the scanning process holds a `FileLock`.
     static std::string lockURL(const std::string& store);
 
-    /// For the scanner. The file and its folder are created where they are missing; a file of an earlier kind, which
-    /// can't be read any more, is replaced.
+    /// For the scanner. The file and its folder are created where they are missing; a file in an obsolete format is
+    /// replaced.
     static std::unique_ptr<BackupScanStore> openForScanning(const std::string& store);
     /// Opens a file that is there, and never writes.
     static std::unique_ptr<BackupScanStore> openExisting(const std::string& store);
@@ -65,12 +65,12 @@ public:
     /// Nothing where there is no such file, or it can't be read.
     static std::optional<std::int64_t> userVersion(const std::string& store);
 
-    /// Keeps other threads out, for those who read several things that belong together.
+    /// Locks out other threads, for several reads that must be consistent.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> hold() { return std::unique_lock(lock_); }
 
-    /// Empties the write-ahead log into the file; false where that can't be done now.
+    /// Checkpoints the write-ahead log; false if that is not possible now.
     bool checkpoint();
-    /// Gives the space of what was deleted back to the disk, as far as that can be done now.
+    /// Returns free pages to the file system, as far as that is possible now.
     void vacuum();
 
     // MARK: Pairs
@@ -125,7 +125,8 @@ public:
     void resetToPending(PairKeys keys, platform::Time now);
     void deletePair(PairKeys keys);
 
-    /// How often the pair has failed in this way by now. Permanent failures are those that waiting doesn't mend.
+    /// Records a failure and returns the pair's count of such failures. A permanent failure is one that a retry won't
+    /// fix.
     std::int64_t recordFailure(PairKeys keys, const std::string& message, bool isPermanent, platform::Time now);
     /// After the pair's backups could be opened.
     void clearOpenFailures(PairKeys keys);
@@ -133,7 +134,7 @@ public:
 
     // MARK: Walks
 
-    /// A job that is still to be done. The walk numbers them.
+    /// A job in the walk's frontier, that is one still to be done. The walk numbers the jobs.
     struct FrontierEntry {
         std::int64_t seq = 0;
         ScanJob job;
@@ -174,10 +175,10 @@ public:
 
     // MARK: Moves
 
-    /// Finds out which of the pair's removed and added items at and below `folder` are one item that moved. The answer
-    /// stays with this connection until the next time, or until `dropMoves`.
+    /// Pairs up the removed and added items at and below `folder` that are one moved item. The result is kept in a
+    /// temporary table of this connection until the next call or `dropMoves`.
     void buildMoves(PairKeys keys, const std::string& folder);
-    /// By each end's path the path of the other end, for those behind `after` and up to `last`.
+    /// Maps each end of a move to its other end, for the paths in (`after`, `last`].
     std::unordered_map<std::string, std::string> moves(
         const std::optional<std::string>& after, const std::string& last);
     void dropMoves() noexcept;
@@ -225,11 +226,11 @@ public:
         std::vector<std::int64_t> ids; // newest first
         std::int64_t pairChecks = 0;   // how many of them are checks of pairs
     };
-    /// The checks before `cutoff` that nobody needs: neither mismatches, nor those whose backups are both among `live`,
-    /// nor the newest checks of pairs, `keep` of which did not fail.
+    /// The checks before `cutoff` that can be deleted. Kept are mismatches, checks whose backups are both in `live`,
+    /// and the newest pair checks until `keep` of them did not fail.
     OldChecks oldChecks(platform::Time cutoff, const std::set<std::int64_t>& live, std::int64_t keep);
     std::int64_t countOldChecks(platform::Time cutoff, const std::set<std::int64_t>& live, std::int64_t keep);
-    /// How many there were. "deletedPairChecks" counts those of pairs.
+    /// Returns the number deleted. The note "deletedPairChecks" counts the pair checks among them.
     std::int64_t deleteOldChecks(platform::Time cutoff, const std::set<std::int64_t>& live, std::int64_t keep);
 
     // MARK: The scanner's own notes, by key

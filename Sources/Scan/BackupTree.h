@@ -11,7 +11,7 @@
 
 namespace corvane {
 
-/// Whether the work should end now.
+/// Returns true if the work should stop.
 using StopTest = std::function<bool()>;
 
 /// The contents of one mounted backup. Paths are those of the backup: "/" is its root. Failures are `BackupTreeError`s.
@@ -21,7 +21,7 @@ public:
 
     /// What the folder holds, in the order of the file system.
     std::vector<ScanItem> list(const std::string& path) const { return listInterruptible(path, nullptr); }
-    /// Asks `shouldStop` before every 256th entry, and throws `ListingInterrupted` when it says yes.
+    /// Calls `shouldStop` before every 256th entry, and throws `ListingInterrupted` if it returns true.
     virtual std::vector<ScanItem> listInterruptible(const std::string& path, const StopTest& shouldStop) const = 0;
 
     /// The item at the path; nothing where the backup has none.
@@ -34,8 +34,8 @@ public:
         std::vector<ScanItem> there;
         std::int64_t listed = 0; // entries of both folders
     };
-    /// What the folder holds in this backup and in another one. Files that are one and the same in both, under the same
-    /// name, may be missing from the lists: a tree that knows them without a look at each is much faster.
+    /// Lists the folder in this backup and in another one. Files that are identical in both and have the same name may
+    /// be left out, which lets an implementation skip their `stat` calls.
     virtual Comparison compare(const std::string& path, const BackupTree& other, const StopTest& shouldStop) const;
 };
 

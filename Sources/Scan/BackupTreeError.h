@@ -18,8 +18,8 @@ public:
 
     Kind kind() const { return kind_; }
     bool isGone() const { return kind_ == Kind::gone; }
-    /// Whether the error is the item's own and will be the same next time, so that a scan notes it and goes on. A disk
-    /// that stops answering, or a shortage of descriptors or memory, says nothing about the item and ends the scan.
+    /// Whether the error is permanent and specific to the item, so that a scan records it and continues. An
+    /// unresponsive disk, or a shortage of descriptors or memory, is not: it ends the scan.
     bool isLasting() const;
     /// Of an unreadable item: its path in the backup, and the system's error number.
     const std::string& path() const { return path_; }

@@ -10,11 +10,11 @@
 
 namespace corvane {
 
-/// A backup that is mounted at a folder. Below that folder no link is followed. It keeps nothing open between two
-/// calls; once the backup is gone, every failure says so.
+/// A backup that is mounted at a folder. Below that folder no link is followed. No descriptor stays open between calls.
+/// Once the backup is gone, every failure is reported as that.
 class LiveBackupTree final : public BackupTree {
 public:
-    /// `stillMounted` is whoever mounted the backup. Null where there is no folder at `root`.
+    /// `stillMounted` is supplied by the code that mounted the backup. Null if there is no folder at `root`.
     static std::shared_ptr<const LiveBackupTree> open(std::string root, std::function<bool()> stillMounted);
 
     const std::string& root() const { return root_; }

@@ -7,9 +7,9 @@
 
 namespace corvane {
 
-/// Picks one of any number of texts, each with the same chance, without keeping them.
+/// Reservoir sampling: picks one text uniformly at random from a stream, without storing the stream.
 struct ReservoirPick {
-    /// A whole number from 0 up to, but not including, the one given.
+    /// Returns a random integer in [0, n).
     using Random = std::function<std::int64_t(std::int64_t)>;
 
     Random random;

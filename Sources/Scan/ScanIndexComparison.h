@@ -21,19 +21,19 @@ namespace corvane {
 /// into one category.
 struct ScanIndexComparison {
     enum class Category {
-        both, // agreed, from here on
+        both, // this and the following: the two agree
         bothOtherKind,
         bothOpposite, // added in one, removed in the other
         coveredByUnit,
         coveredByUnitOtherKind,
-        onlyScanInNeighbourSet, // only the scan has it, from here on
+        onlyScanInNeighbourSet, // this and the following: only in the scan
         onlyScanSameSizeAndDate,
         onlyScan,
-        onlyIndexNotInBackups, // only the index has it, from here on
+        onlyIndexNotInBackups, // this and the following: only in the index
         onlyIndexUnchanged,
         onlyIndexMissedByScan,
         onlyIndexUnreadable,
-        notReached // by a scan that was cut short; this says nothing
+        notReached // the scan was truncated before this path
     };
     friend constexpr auto caseNames(Category)
     {

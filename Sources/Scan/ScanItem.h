@@ -25,7 +25,7 @@ struct ScanItem {
 
     static ScanItem from(std::string name, const platform::FileInfo& info, std::uint64_t device);
 
-    /// Whether nothing but the name, or the place where it is mounted, can tell the two apart.
+    /// Whether kind, inode, size and modification time are equal.
     bool sameState(const ScanItem& other) const;
     /// A folder whose contents belong to the backup.
     bool isWalkable() const { return kind == Kind::directory && !isOtherDevice; }

@@ -19,12 +19,12 @@ namespace ScanSetBuilder {
 using EntryConsumer = std::function<void(std::vector<ChangeEntry>)>;
 
 /// Hands over the entries of a finished pair at and below `scope`, in the order of their paths, a page at a time:
-/// `pageSize` is how many rows of the scan are in memory at once. The store is free while the consumer works; only one
-/// of these may run on a store. Throws what the store or the consumer throws.
+/// `pageSize` is how many rows of the scan are in memory at once. The store is unlocked while the consumer runs; only
+/// one call may run on a store at a time. Throws what the store or the consumer throws.
 void loadEntries(BackupScanStore& store, BackupScanStore::PairKeys keys, const std::string& scope,
     std::int64_t pageSize, const EntryConsumer& consumer);
 
-/// The same from rows in memory.
+/// Like `loadEntries`, from rows in memory.
 std::vector<ChangeEntry> entries(const std::vector<ScanRow>& rows, bool targetIsOlder, const std::string& root);
 
 /// Nothing for a row that tells of no change by itself.

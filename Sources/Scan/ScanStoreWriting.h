@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// The scope of one write: the store's lock and a write transaction. What isn't committed by its end never happened.
+/// Holds the store's lock and a write transaction, which is rolled back unless it is committed.
 class BackupScanStore::Writing {
 public:
     explicit Writing(BackupScanStore& store) : lock_(store.lock_), transaction_(store.database_) {}

@@ -36,10 +36,10 @@ struct InMemoryScan {
 };
 
 /// Compares the trees of two backups, one folder at a time. A folder that has the same inode in both is the same folder
-/// and isn't entered. Nothing is kept between two jobs: whoever runs them may stop after any of them and go on later.
+/// and isn't entered. There is no state between jobs, so the caller may stop after any job and resume later.
 ///
-/// Folders that can't be read are part of the answer. What is thrown ends the scan: a `BackupTreeError` that is
-/// not lasting, and `ListingInterrupted`.
+/// Folders that can't be read are part of the result. Exceptions end the scan: a `BackupTreeError` that is not lasting,
+/// and `ListingInterrupted`.
 struct TreeScan {
     std::shared_ptr<const BackupTree> target; // the one that the rows describe
     std::shared_ptr<const BackupTree> reference;
@@ -54,8 +54,8 @@ struct TreeScan {
 
     static std::string childPath(const std::string& folder, const std::string& name);
 
-    /// Scans at once what lies below the roots, until so many items were visited; nothing when it was stopped.
-    /// `shouldStop` is asked before each job and, unless there is a test of their own, within listings.
+    /// Scans everything below the roots in one call, up to `maxVisits` items; nothing if it was stopped. `shouldStop`
+    /// is called before each job, and also within listings unless these have their own test.
     std::optional<InMemoryScan> inMemoryScan(const std::vector<std::string>& roots, std::int64_t maxVisits,
         ReservoirPick pick, const StopTest& shouldStop, const StopTest& shouldStopListing = nullptr) const;
 

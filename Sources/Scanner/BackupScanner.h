@@ -19,11 +19,11 @@ namespace corvane {
 class ScannerLoop;
 
 /// Compares older backups with one another in the background, where the journal can't tell what changed between them,
-/// and puts what it finds into the change index. It works on a thread of its own, in slices, and only while nobody else
-/// needs the disk.
+/// and puts what it finds into the change index. It works on a thread of its own, in slices, and only while nothing
+/// else needs the disk.
 ///
-/// Any thread may call it. It is started once; what it works with must be safe to use until its thread has ended, which
-/// may be minutes after `stop` gave up waiting.
+/// Thread-safe, and started only once. Its services must stay valid until its thread has ended, which may be minutes
+/// after `stop` gave up waiting.
 class BackupScanner {
 public:
     using Configuration = BackupScannerConfiguration;
@@ -43,13 +43,13 @@ public:
     void setIndexReady(std::function<bool()> isReady);
 
     void start();
-    /// Waits for so many seconds at most.
+    /// Waits at most `timeout` seconds for the thread.
     void stop(double timeout);
 
     Status status() const;
 
-    /// The user wants the older backups scanned now, on a network destination that has to be connected for it. False
-    /// where that isn't to be had.
+    /// The user wants the older backups scanned now, on a network destination that has to be connected for it. False if
+    /// no such scan can be started.
     bool scanOlderBackupsNow();
     void stopManualScan();
     /// The computer has woken up.
@@ -58,7 +58,8 @@ public:
     /// The devices that the user's scan has connected.
     std::vector<std::string> connectedSessionDevices() const;
 
-    /// When old checks were last deleted, and the backups that counted as listed then. Nothing since this launch.
+    /// When old checks were last deleted, and the backups that counted as listed then. Absent until the first clean-up
+    /// of this launch.
     struct ChecksCleanup {
         platform::Time at;
         std::set<std::int64_t> listedKeys;

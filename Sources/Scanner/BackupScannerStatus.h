@@ -16,17 +16,17 @@ namespace corvane {
 /// What the scanner of older backups does, as the application shows it. A value: the scanner hands out copies.
 struct BackupScannerStatus {
     enum class Phase {
-        starting, // it doesn't work by itself yet
+        starting, // automatic scanning has not begun
         scanning,
         checking,
-        pausedForBackup, // from here on something holds it back for a while
+        pausedForBackup, // this and the following: temporary pauses
         waitingForBackupStatus,
         pausedOnBattery,
         pausedForReads,
         waitingForDisk,
         waitingForIndex,
         waitingToSave,
-        noBackupList, // from here on it can't go on until something outside changes
+        noBackupList, // this and the following: blocked until something outside changes
         severalDestinations,
         otherDestination,
         otherProcess,
@@ -46,7 +46,7 @@ struct BackupScannerStatus {
     std::optional<BackfillPlan::Progress> progress;
     std::optional<std::string> lastError;
     std::optional<platform::Time> lastErrorAt;
-    std::int64_t checks = 0; // the scanner's checks of itself
+    std::int64_t checks = 0; // the scanner's self-checks
     std::int64_t mismatches = 0;
     std::optional<platform::Time> lastSavedAt;
     double horizon = 3 * 86'400; // seconds

@@ -2,12 +2,12 @@
 
 namespace corvane {
 
-/// Keeps the computer from going to sleep for want of a user.
+/// Prevents idle sleep of the computer.
 class IdleSleepPreventing {
 public:
     virtual ~IdleSleepPreventing() = default;
 
-    /// Returns at once. Saying the same twice changes nothing.
+    /// Non-blocking and idempotent.
     virtual void setHeld(bool isHeld) = 0;
 };
 

@@ -16,8 +16,7 @@ namespace corvane {
 std::shared_ptr<BackupScanner> makeLiveBackupScanner(const std::string& indexFile,
     const std::vector<std::string>& scopes, std::shared_ptr<BackupActivity> activity, bool manualOnly, EngineLog log);
 
-/// What that scanner works with: the real thing throughout. `sessionDevices`: see
-/// `BackupScanner::connectedSessionDevices`.
+/// The production services of that scanner. `sessionDevices`: see `BackupScanner::connectedSessionDevices`.
 ScannerServices liveScannerServices(const std::string& indexFile, const BackupScannerConfiguration& configuration,
     std::shared_ptr<BackupActivity> activity, EngineLog log, std::function<std::vector<std::string>()> sessionDevices);
 

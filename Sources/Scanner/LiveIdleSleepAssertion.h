@@ -6,7 +6,7 @@
 
 namespace corvane {
 
-/// Asks the system on a queue of its own, since that may take a while.
+/// Takes the system's sleep inhibitor on a private queue, since the call may block.
 class LiveIdleSleepAssertion final : public IdleSleepPreventing {
 public:
     LiveIdleSleepAssertion();

@@ -15,8 +15,8 @@ namespace corvane {
 /// The power source as the system reports it, and Time Machine's status as the application last read it.
 class LiveScanConditions final : public ScanConditions {
 public:
-    /// An older status, in seconds, says nothing any more. Without `watchesPower`, and where the system gives no
-    /// notices, the power source is asked for again after 15 s.
+    /// A status older than `maxStatusAge` seconds is ignored. Without `watchesPower`, or if the system sends no
+    /// notifications, the power source is cached for 15 s.
     LiveScanConditions(std::shared_ptr<BackupActivity> activity, double maxStatusAge,
         std::function<bool()> readPower = readACPower, platform::Clock now = platform::Time::now,
         bool watchesPower = true);

@@ -38,7 +38,7 @@ struct ManualScanStatus {
     };
 
     std::optional<State> state; // absent: none is under way
-    bool stopping = false;      // the user stopped it, and the scanner still has to let go of a backup
+    bool stopping = false;      // stopped by the user, but a backup is still open
     bool reconnecting = false;
     std::optional<Failure> failure;  // of the last one
     std::vector<double> scanSeconds; // what each backup took
@@ -48,7 +48,7 @@ struct ManualScanStatus {
 
     /// 0 without any measurement.
     double medianScanSeconds() const;
-    /// For so many more backups; nothing while too few have been scanned to tell.
+    /// The estimated time for `remaining` more backups; nothing while too few have been scanned.
     std::optional<double> estimatedSeconds(std::int64_t remaining) const;
 
     friend bool operator==(const ManualScanStatus&, const ManualScanStatus&) = default;

@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// When the scanner may work. Both are asked often, from any thread.
+/// The conditions under which the scanner may work. Both are polled often, from any thread.
 class ScanConditions {
 public:
     virtual ~ScanConditions() = default;

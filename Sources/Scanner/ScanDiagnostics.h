@@ -14,8 +14,8 @@
 
 namespace corvane {
 
-/// What support has to know about the backup disk and the scanner of older backups, for a mail that the user sends. All
-/// its lines are English, and nothing in them tells of the user, their disks or their files.
+/// Diagnostics of the backup disk and the scanner, for a support mail that the user sends. The lines are in English and
+/// contain no personal data, disk names or file names.
 struct ScanDiagnostics {
     static constexpr const char* heading = "Diagnostics (you can delete this):";
 
@@ -44,13 +44,13 @@ struct ScanDiagnostics {
     bool timedOut = false;
     platform::Time now;
 
-    /// Blocks for at most `timeLimit` seconds, whatever hangs. Only one gathering runs at a time: who comes meanwhile
-    /// gets its result.
+    /// Blocks for at most `timeLimit` seconds, whatever hangs. Only one gathering runs at a time: concurrent callers
+    /// share its result.
     static ScanDiagnostics gather(const std::optional<BackupScannerStatus>& scan, double timeLimit);
-    /// The same for as long as it takes.
+    /// Like `gather`, without a time limit.
     static ScanDiagnostics collect(const std::optional<BackupScannerStatus>& scan);
 
-    /// `home`: the user's home folder, which is hidden.
+    /// `home`: the user's home folder, which is redacted.
     std::vector<std::string> text(const std::string& home) const;
 
     /// The message without paths, names of files, or these names of disks and the words in them.

@@ -15,7 +15,7 @@ public:
     ScanProgress(ScannerContext& context, DestinationCheck& destination) : context_(context), destination_(destination)
     {}
 
-    /// What lies before this is the scanner's business.
+    /// Backups before this time are left to the scanner.
     std::int64_t horizonStart(platform::Time now) const;
     /// Of the listed backups; nothing where the index can't be read.
     std::optional<BackfillPlan::Progress> plan(const ScanBackupList& list) const;

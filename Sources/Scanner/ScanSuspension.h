@@ -6,7 +6,7 @@
 
 namespace corvane {
 
-/// Keeps a build that was seen to scan wrongly from scanning any more. What it has saved stays.
+/// Suspends scanning for a build that was seen to scan wrongly. The sets that it has saved stay.
 class ScanSuspension {
 public:
     explicit ScanSuspension(ScannerContext& context) : context_(context) {}
@@ -14,7 +14,7 @@ public:
     void suspend(const LogText& reason);
     /// Whether this build is suspended.
     bool isSuspended() const;
-    /// The same; the suspension of another build ends with it.
+    /// Like `isSuspended`, and clears a suspension that another build left.
     bool checkIsSuspended();
 
 private:

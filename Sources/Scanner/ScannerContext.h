@@ -26,28 +26,29 @@ public:
 
     platform::Time now() const { return services.now(); }
     void log(PipelineLogLevel level, const LogText& text) const { services.log(level, text); }
-    /// The status shows it as the last thing that went wrong.
+    /// The gate (the reason to pause) that applies now, if any.
     void recordError(const std::string& text);
 
-    /// What the store's notes hold; nothing also where they can't be read.
+    /// The seconds to wait for this gate.
     std::optional<std::string> storedNote(const std::string& key) const;
 
     /// The reason to do nothing now, if there is one.
     std::optional<Phase> currentGate() const;
     /// How long to keep still for it.
     double gateWait(Phase gate) const;
-    /// Whether the scanner has yet to begin by itself, and the user hasn't told it to.
+    /// Whether the start delay is still running and the user hasn't started a scan.
     bool waitsForAutomaticStart() const;
 
-    /// How many of the user's scans have ended. Work asks when it begins, and gives the number to the tests below.
+    /// The number of user-started scans that have ended. Long work reads it at its start and passes it to the tests
+    /// below.
     std::int64_t sessionsEnded() const;
     /// For long work, between two folders.
     bool shouldStopWork(std::int64_t endedAtStart) const;
-    /// The same for within a folder: it leaves out the reasons that can wait until the folder is done.
+    /// Like `shouldStopWork`, for use within a folder: it ignores the reasons that can wait until the folder is done.
     bool mustStop(std::int64_t endedAtStart) const;
 };
 
-/// What an error says, with the user's paths kept apart.
+/// An error's text, with the user's paths marked as private.
 LogText errorText(const std::exception& error);
 
 } // namespace corvane

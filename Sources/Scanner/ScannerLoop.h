@@ -17,18 +17,18 @@
 
 namespace corvane {
 
-/// The work of the scanner's thread: it decides on one thing at a time, does it, and says how long to wait.
+/// The main loop of the scanner's thread: each step chooses one job, does it, and returns how long to wait.
 class ScannerLoop {
 public:
     ScannerLoop(BackupScannerConfiguration configuration, ScannerServices services);
 
-    /// Until the scanner is stopped. `hasEnded` is signalled then.
+    /// Runs until the scanner is stopped, then signals `hasEnded`.
     void run();
     platform::Semaphore hasEnded;
 
-    /// One step. Nothing that goes wrong in it ends the loop.
+    /// One step. No failure in a step ends the loop.
     ScannerOutcome step();
-    /// Keeps the status true while the scanner has yet to begin by itself.
+    /// Keeps the status current during the start delay.
     void refreshBeforeStart();
 
     ScannerContext& context() { return *context_; }
@@ -65,7 +65,7 @@ private:
         const std::set<BackfillPlan::PairKeys>& heldBack, platform::Time now);
 
     bool timeMachineMountsBackups() const;
-    /// Whether the backups can only be had once the user asks for them.
+    /// Whether the backups can only be reached in a user-started scan.
     bool waitsForUser(const ScanBackupList& list, bool isMounted) const;
     void release();
     void noteLetGo();

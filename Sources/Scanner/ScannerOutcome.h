@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// What comes after a step of the scanner: the next one at once, or a wait of at most so many seconds.
+/// What comes after a step of the scanner: the next one at once, or a wait of bounded length.
 struct ScannerOutcome {
     std::optional<double> seconds;
 

@@ -22,7 +22,7 @@
 
 namespace corvane {
 
-/// All that the scanner of older backups works with.
+/// The scanner's injected dependencies.
 struct ScannerServices {
     ScannerServices(); // with the defaults of everything that has one
 

@@ -35,8 +35,8 @@ struct EjectRetry {
     std::int64_t sessions = 0; // how many scans the user had started by then
 };
 
-/// What the scanner's thread shares with others, behind one lock: the status that it publishes and all about the scans
-/// that the user starts. It also puts the thread to sleep and wakes it.
+/// The state that the scanner's thread shares with other threads, under one mutex: the published status and the
+/// user-started scans. It also provides the thread's interruptible sleep.
 class ScannerState {
 public:
     struct Fields {
@@ -49,13 +49,13 @@ public:
 
         std::optional<UserScan> session;
         std::int64_t sessionCount = 0;
-        std::int64_t sessionsEnded = 0; // work that began earlier is over when this has changed
+        std::int64_t sessionsEnded = 0; // a change tells earlier work to stop
         std::vector<AttachedImage> pendingEjects;
         std::vector<EjectRetry> ejectRetries;
         std::set<AttachedImage> attachedBySessions; // in this process, as far as they are still there
     };
 
-    /// `services` outlives it.
+    /// `services` must outlive this object.
     explicit ScannerState(const ScannerServices& services) : services_(services) {}
 
     template <class Reader>
@@ -91,7 +91,7 @@ public:
         update([&](Fields& fields) { fields.status.setPhase(phase); });
     }
 
-    /// Returns after so many seconds, or when `wake` was called since the last sleep, or at the scanner's end.
+    /// Returns after `seconds`, or earlier if `wake` was called since the last sleep or the scanner stops.
     void sleep(double seconds);
     void wake();
 

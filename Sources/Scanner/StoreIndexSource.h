@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// The change index of a store file, opened anew for each question.
+/// The change index of a store file, opened anew for each call.
 class StoreIndexSource final : public ScanIndexSource {
 public:
     explicit StoreIndexSource(std::string path) : path_(std::move(path)) {}

@@ -21,21 +21,21 @@ public:
 
     /// False where there is nothing to start.
     bool start();
-    /// Without a scan it does nothing. `letsGo`: the user wants the work that runs to end, too.
+    /// Without a scan it does nothing. With `letsGo`, the running work is stopped too.
     void end(const LogText& reason, const std::optional<Failure>& failure = std::nullopt, bool letsGo = false);
 
     /// A scan that waits for the first indexing run goes on when that is over.
     void checkFirstIndexRun();
     /// Has the backup disk connected, on another thread; `isAgain` when the connection was lost.
     void connect(bool isAgain);
-    /// Whether a backup that can't be opened is the connection's fault. Too many of them end the scan.
+    /// Whether a failure to open a backup is attributed to the connection. Too many such failures end the scan.
     bool noteOpenFailure(const LogText& error);
 
     void notePairBegun(BackfillPlan::PairKeys keys, double activeSeconds);
     void notePairSaved(BackfillPlan::PairKeys keys, double activeSeconds);
 
 private:
-    /// One connecting, which the scan that wanted it may not live to see the end of.
+    /// One connection attempt, which may outlive the scan that started it.
     struct Connecting {
         std::int64_t id = 0; // of the scan
         bool isAgain = false;

@@ -7,19 +7,19 @@
 
 namespace corvane {
 
-/// Whether the preview of a version is read at once.
+/// Decides whether a version's preview is read automatically or only after a click.
 struct AutomaticPreview {
     enum class Kind { read, waitForClick, unavailable };
 
-    /// `readsBackupDiskAtOnce`: the user wants no click for the backup disk. `size`: the version's, where it is known.
-    /// `limit`: the largest size that is read from there without one.
+    /// `readsBackupDiskAtOnce`: the user allows reads of the backup disk without a click. `size`: the version's size,
+    /// if known. `limit`: the largest size that is read from that disk without a click.
     static AutomaticPreview decide(
         const VersionSource& source, bool readsBackupDiskAtOnce, std::optional<std::int64_t> size, std::int64_t limit);
 
     Kind kind = Kind::unavailable;
-    bool userClicked = false;              // `read`: what the reader is told; it refuses backup disks without a click
+    bool userClicked = false;              // `read`: passed to the reader, which needs it for backup disks
     std::optional<std::int64_t> sizeLimit; // `read`
-    std::optional<std::int64_t> size;      // `waitForClick`: for the user to know beforehand
+    std::optional<std::int64_t> size;      // `waitForClick`: shown to the user beforehand
     std::optional<VersionSource::Unavailable> whyNot;
 
     friend bool operator==(const AutomaticPreview&, const AutomaticPreview&) = default;

@@ -32,7 +32,7 @@ struct BackupFolderEntry {
 
     /// The item's path when `folder` is the folder's.
     std::string path(const std::string& folder) const;
-    /// The entry as a read of that backup, where it tells versions apart.
+    /// The entry as an observation of that backup, if it can distinguish versions.
     std::optional<BackupObservation> observation(const std::string& folder, const BrowseBackup& backup,
         BackupObservation::Source source, platform::Time readAt) const;
 
@@ -55,7 +55,8 @@ struct BackupFolder {
         const std::function<bool()>& isCancelled, const BackupFolderEntry::CountsItems& countsItems,
         BackupObservation::Source source);
 
-    /// Into the order of a file manager. This is slow for a large folder, so it is done once and filtering keeps it.
+    /// Sorts the entries as a file manager does. This is slow for a large folder, so it is done once and filtering
+    /// keeps it.
     void sortByName();
     /// The entries without the hidden ones, unless the text asks for one by beginning with a dot.
     std::vector<const BackupFolderEntry*> visibleEntries(const std::string& typedName) const;

@@ -12,7 +12,7 @@ class BackupFolderListing {
 public:
     virtual ~BackupFolderListing() = default;
 
-    /// `path` is the folder's on this computer. `progress` is told where it is about to be read. Throws `ReadError`.
+    /// `path` is the folder's live path. `progress` is called with the source before the read. Throws `ReadError`.
     virtual BackupFolder listFolder(const std::string& path, const BrowseBackup& backup,
         const BackupFolderEntry::CountsItems& countsItems, const std::function<bool()>& isCancelled,
         const std::function<void(BackupObservation::Source)>& progress) = 0;

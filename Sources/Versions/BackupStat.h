@@ -17,8 +17,8 @@ struct BackupStat {
     std::optional<std::uint64_t> inode;
     BackupObservation::Source source = BackupObservation::Source::backupDisk;
 
-    /// A package is looked through: it is as large as its files and as new as the newest thing in it. The source is the
-    /// caller's to set. Throws `ReadError` (`cancelled`).
+    /// A package is walked: its size is the sum of its files, and its time that of its newest item. The caller sets the
+    /// source. Throws `ReadError` (`cancelled`).
     static BackupStat fromStat(
         const std::string& path, const platform::FileInfo& info, const std::function<bool()>& isCancelled);
 

@@ -13,10 +13,10 @@ class BackupStatReading {
 public:
     virtual ~BackupStatReading() = default;
 
-    /// Without a mount of a backup and without a turn at the backup disk.
+    /// Whether the backup can be read without mounting it and without a turn at the backup disk.
     virtual bool isFreeToRead(const BrowseBackup& backup) = 0;
 
-    /// `quick`: only if that is free, else `ReadError` `needsClick`. Throws `ReadError`.
+    /// With `quick`, a read that is not free throws `needsClick`. Throws `ReadError`.
     virtual BackupStat statItem(const std::string& readPath, const BrowseBackup& backup, bool quick,
         const std::function<bool()>& isCancelled) = 0;
 };

@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-/// One step on the way from an old list to a new one.
+/// One step of an edit script.
 struct Edit {
     enum class Kind { equal, remove, insert };
 
@@ -18,9 +18,9 @@ struct Edit {
     friend bool operator==(const Edit&, const Edit&) = default;
 };
 
-/// The shortest way there. In a run of changes, what is removed comes first. Nothing where it takes more than
-/// `maxEdits` steps, unless one side has nothing in common with the other to look for. Memory grows with the square of
-/// the steps.
+/// The shortest edit script from the old list to the new one. In a run of changes, what is removed comes first. Nothing
+/// where it takes more than `maxEdits` steps, unless one side has nothing in common with the other to look for. Memory
+/// grows with the square of the steps.
 std::optional<std::vector<Edit>> editScript(
     const std::vector<std::uint32_t>& oldItems, const std::vector<std::uint32_t>& newItems, std::size_t maxEdits);
 

@@ -16,7 +16,7 @@ namespace corvane {
 struct FolderLookup {
     using Backups = std::vector<BrowseBackup>;
 
-    /// When the user last saw what he is looking for.
+    /// When the user last saw the missing item.
     struct Start {
         enum class Kind { recently, yesterday, lastWeek, lastMonth, onDate };
 
@@ -31,9 +31,9 @@ struct FolderLookup {
             listed,
             folderNotThere,
             onlyInCloud,
-            noBackupLeft, // to look into
+            noBackupLeft, // no backup is left to look into
             diskNotConnected,
-            notReadable, // for want of permission
+            notReadable, // permission denied
             cancelled,
             failed,
         };
@@ -54,7 +54,7 @@ struct FolderLookup {
         const Start& start, Backups backups, platform::Time now, const platform::Calendar& calendar);
     /// The next older one that still exists.
     static std::optional<BrowseBackup> nearestBackup(const BrowseBackup& backup, const Backups& backups);
-    /// Other disks' folders are in none of the backups.
+    /// Folders on other disks are in no backup.
     static bool isOnStartupDisk(const std::string& path);
 
     using Progress = std::function<void(const BrowseBackup&, BackupObservation::Source)>;

@@ -13,9 +13,9 @@
 
 namespace corvane {
 
-/// Finds out what the index can't say about a file's history by looking into the backups: those that cost nothing
-/// first, and of a run of backups only its ends where both hold the same. It waits while a backup runs and stops when
-/// it has used the backup disk for long enough.
+/// Completes a file's history by reading the backups that the index doesn't cover. Backups that are free to read come
+/// first, and a run of backups is skipped if both of its ends hold the same version. The reader waits while a backup
+/// runs, and pauses when its time at the backup disk is used up.
 class FullHistoryReader {
 public:
     enum class Mode {
@@ -65,7 +65,7 @@ public:
     struct Callbacks {
         std::function<bool()> isCancelled;
         std::function<void(const Progress&)> progress;
-        /// Gets everything as soon as it is known; it stays true whatever the outcome.
+        /// Receives observations as soon as they are made. They stay valid whatever the outcome.
         std::function<void(const std::vector<BackupObservation>&)> record;
     };
     /// Blocks, calls back on this thread and never throws.

@@ -13,7 +13,7 @@
 
 namespace corvane {
 
-/// Versions out of this computer's snapshots and backups. It keeps what is slow to find out for half a minute.
+/// Provides versions from this computer's snapshots and backups. Slow look-ups are cached for half a minute.
 class LiveVersionProvider final : public VersionProviding {
 public:
     /// All may be called from any thread.
@@ -21,7 +21,7 @@ public:
         std::shared_ptr<LocalSnapshotSource> localSnapshots;
         /// The backups that Time Machine lists now; nothing where that isn't known.
         std::function<std::optional<std::vector<platform::Time>>()> listedBackups;
-        /// Those that the change index knows.
+        /// The backups that the change index knows.
         std::function<std::vector<BackupPoint>()> storedBackups;
         platform::Clock now = platform::Time::now;
     };
@@ -54,12 +54,12 @@ public:
         const BackupFolderEntry::CountsItems& countsItems, const VersionReader::CancellationTest& isCancelled,
         const std::function<void(BackupObservation::Source)>& progress);
 
-    /// The item's state in that backup. `quick`: only if that is free, else `needsClick`. Throws `ReadError`.
+    /// The item's state in that backup. With `quick`, a read that is not free throws `needsClick`. Throws `ReadError`.
     BackupStat statItem(const std::string& readPath, const BrowseBackup& backup, bool quick,
         const VersionReader::CancellationTest& isCancelled);
 
 private:
-    /// Something that is slow to find out, and when it was.
+    /// A cached value and its time.
     template <class Value>
     struct Remembered {
         Value value;
@@ -80,7 +80,7 @@ private:
     const Inputs inputs_;
     const std::shared_ptr<RestoreLedger> restoreLedger_;
 
-    std::mutex lock_; // held while a value is found out again, so that others wait for it instead of doing the same
+    std::mutex lock_; // held during a refresh, so that other threads don't repeat it
     std::optional<Remembered<std::vector<LocalSnapshot>>> snapshotList_;
     std::optional<Remembered<std::vector<BackupPoint>>> stored_;
 };

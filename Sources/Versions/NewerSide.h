@@ -18,8 +18,8 @@ struct NewerSide {
         macSameAsBackup, // the file on this computer, which holds the same as that copy
     };
 
-    /// `backup` is the one whose version belongs there. `source` and `exactSnapshotDate` are its own; `clicked`: the
-    /// user asked for that copy.
+    /// `backup` is the one whose version belongs there. `source` and `exactSnapshotDate` describe that backup;
+    /// `clicked`: the user asked for that copy.
     static NewerSide decide(const BrowseBackup& backup, const VersionSource& source,
         std::optional<platform::Time> exactSnapshotDate, bool clicked, const FileLookup& onThisMac,
         const std::optional<FileHistory>& history);

@@ -10,7 +10,7 @@
 
 namespace corvane {
 
-/// Why an item was not restored. `what` is in English; the text that `failed` carries is the user's.
+/// Why an item was not restored. `what` is in English; the text that `failed` carries is localised.
 class RestoreError : public std::runtime_error {
 public:
     enum class Kind {
@@ -29,7 +29,7 @@ public:
             "destinationNotWritable", "destinationInsideSnapshot", "thinned", "cancelled"});
     }
 
-    /// For the kinds that say all there is.
+    /// For the kinds without further data.
     RestoreError(Kind kind);
     /// A read that was cancelled is `cancelled`.
     RestoreError(const ReadError& cause);
@@ -38,7 +38,7 @@ public:
     static RestoreError failed(const std::string& text);
 
     Kind kind() const { return kind_; }
-    /// There for `read` alone.
+    /// Set only for `read`.
     const std::optional<ReadError>& cause() const { return cause_; }
     std::int64_t neededBytes() const { return needed_; }
     std::optional<std::int64_t> freeBytes() const { return available_; }

@@ -7,9 +7,8 @@
 
 namespace corvane {
 
-/// Which half-restored items there are, in a small file, so that the next start removes what a crash left behind. It is
-/// a note, not a condition: where it can't be written, restores go on all the same. Any thread and any process may use
-/// it.
+/// A small file that lists the partly restored items, so that the next start can remove what a crash left behind. It is
+/// best effort: restores continue if it can't be written. Safe across threads and processes.
 class RestoreLedger {
 public:
     /// What the names of half-restored items begin with.
@@ -25,11 +24,11 @@ public:
     void add(const std::string& path);
     void remove(const std::string& path);
 
-    /// Keeps `cleanUp` off, in every process, while the descriptor is open. Waits for a clean-up that is under way.
+    /// Locks out `cleanUp`, in every process, while the descriptor is open. Waits for a clean-up that is under way.
     [[nodiscard]] platform::Descriptor beginRestore() const;
 
-    /// Removes the items of restores that did not end, and answers which. Those that can't be removed yet, as on a disk
-    /// that isn't connected, stay noted. Does nothing while a restore is running.
+    /// Removes the items of restores that did not end, and returns their paths. Items that can't be removed yet, as on
+    /// a disk that isn't connected, stay noted. Does nothing while a restore is running.
     std::vector<std::string> cleanUp();
 
 private:

@@ -16,11 +16,11 @@ struct RestoreNaming {
     static std::string restoredName(
         const std::string& name, platform::Time backupDate, int attempt, const platform::Calendar& calendar);
 
-    /// The name itself where it is free, else the first of the others that is.
+    /// The name itself if it is free, else its first free variant.
     static std::string firstFreeName(const std::string& name, const std::string& folder, platform::Time backupDate,
         const platform::Calendar& calendar);
 
-    /// A link that leads nowhere takes its name as well.
+    /// A dangling symbolic link also counts as taken.
     static bool isTaken(const std::string& name, const std::string& folder);
 };
 

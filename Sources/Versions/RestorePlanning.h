@@ -15,8 +15,8 @@ namespace corvane {
 struct RestoreChoice {
     enum class Role {
         lastCopy, // of an item that was deleted
-        before,   // the change
-        after,    // the change
+        before,   // the version before the change
+        after,    // the version after the change
         added,    // the first version of a new item
         version,  // chosen in a file's history
     };
@@ -49,7 +49,7 @@ struct RestoreOffer {
 
     std::optional<RestoreChoice> primary; // what the button restores
     std::vector<RestoreChoice> others;
-    std::optional<RestoreUnavailable> reason; // exactly where there is no `primary`
+    std::optional<RestoreUnavailable> reason; // set exactly if there is no `primary`
 
     friend bool operator==(const RestoreOffer&, const RestoreOffer&) = default;
 };
@@ -64,8 +64,8 @@ struct RestorePlanning {
     /// For a version in the history of `path`.
     static RestoreOffer offerForHistory(const FileVersion& version, const std::string& path, bool isFolder);
 
-    /// Whether it is only concluded that the backup holds that version. Where the history doesn't say, the change does
-    /// if `fallsBack`.
+    /// Whether the backup's version is inferred rather than observed. If the history doesn't say and `fallsBack` is
+    /// set, the change decides.
     static bool isInferred(const BrowseBackup& backup, const BrowseChange& change,
         const std::optional<FileHistory>& history, bool fallsBack);
 };

@@ -15,8 +15,8 @@ namespace corvane {
 
 class TreeCopier;
 
-/// Copies a version of an item out of a backup into a folder of the user's. It never replaces anything, and nobody ever
-/// sees half an item: it grows under a hidden name and gets its own when it is complete and on the disk.
+/// Copies a version of an item out of a backup into a folder of the user's. It never overwrites, and the restore is
+/// atomic: the copy is made under a hidden temporary name, flushed to disk, then renamed.
 class Restorer {
 public:
     struct Stage {
@@ -53,7 +53,7 @@ public:
     explicit Restorer(std::shared_ptr<VersionReader> reader, std::shared_ptr<RestoreLedger> ledger = nullptr);
     Restorer(std::shared_ptr<VersionReader> reader, std::shared_ptr<RestoreLedger> ledger, FreeSpace freeSpace);
 
-    /// Blocks. Throws `RestoreError`, and then the folder is as it was.
+    /// Blocks. Throws `RestoreError`, leaving the folder unchanged.
     Result restore(const Request& request, const VersionReader::CancellationTest& isCancelled,
         const std::function<void(const Stage&)>& progress) const;
 

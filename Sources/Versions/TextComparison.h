@@ -9,7 +9,7 @@
 namespace corvane {
 
 /// Whether two files can be shown side by side line by line, and what then differs. Every step is bounded, so that
-/// large and binary files have their answer soon.
+/// large and binary files are rejected quickly.
 struct TextComparison {
     enum class Kind { diff, notText, tooLarge, tooManyChanges };
 
@@ -25,7 +25,7 @@ struct TextComparison {
     static TextComparison compareData(const std::string& oldData, const std::string& newData, const Limits& limits);
 
     Kind kind = Kind::notText;
-    std::optional<LineDiff> diff; // there for `diff` alone
+    std::optional<LineDiff> diff; // set only for the outcome `diff`
 
     friend bool operator==(const TextComparison&, const TextComparison&) = default;
 };

@@ -10,9 +10,8 @@
 
 namespace corvane {
 
-/// Copies an item with everything in it out of a backup: with its dates, rights and attributes, but never over anything
-/// that is there, and without what is only in the cloud. What it made stays when it throws: removing it is the caller's
-/// decision.
+/// Copies an item recursively out of a backup, with its dates, permissions and extended attributes. It never
+/// overwrites, and skips cloud placeholders. After an exception the partial copy remains for the caller to remove.
 class TreeCopier {
 public:
     /// `expectedBytes`: what the whole copy needs, for the message when the disk is full. `isStopped` is asked between
@@ -34,7 +33,7 @@ public:
     static RestoreError notFileOrFolder();
     /// What a folder holds. Throws `RestoreError` (`cancelled`).
     static TreeTotals measure(const std::string& folder, const std::function<bool()>& isStopped);
-    /// Removes a tree, also folders that refuse it. What can't be removed stays.
+    /// Removes a tree, including folders without write permission. What can't be removed stays.
     static void removeTree(const std::string& path);
 
 private:

@@ -29,11 +29,11 @@ public:
     /// The folder that holds all sessions of this user.
     static const std::string& defaultParent();
 
-    /// Other sessions see the new folder only once it is locked. Never fails: where the folder can't be made, what
-    /// needs it does.
+    /// Other sessions see the new folder only once it is locked. Never throws: if the folder can't be made, the calls
+    /// that need it fail later.
     static std::unique_ptr<VersionCache> startSession(const std::string& parent);
 
-    /// Touches nothing yet.
+    /// Doesn't access the file system.
     explicit VersionCache(const std::string& root);
     VersionCache(const VersionCache&) = delete;
     VersionCache& operator=(const VersionCache&) = delete;
@@ -50,7 +50,8 @@ public:
         const std::string& folder, const std::vector<MountedSnapshot>& mounted);
 
     using ProcessTest = std::function<bool(std::int32_t process)>;
-    /// Removes the sessions that nobody uses any more, and what they left mounted. The young ones are spared.
+    /// Removes the sessions whose processes have ended, and their leftover mounts. Recently created sessions are
+    /// spared.
     static void removeStaleSessions(SnapshotMounting& mounter, const std::string& parent, const std::string& ownRoot,
         const ProcessTest& isAlive, platform::Time now);
     static bool isProcessAlive(std::int32_t process);
@@ -61,12 +62,12 @@ public:
     std::optional<std::string> cachedCopy(const std::string& path, std::int64_t backupKey);
     /// Makes the folder for a copy. Throws `platform::SystemError`.
     void makeCopyFolder(const std::string& copy) const;
-    /// Says that the copy has just been put in its place, and makes room for it.
+    /// Registers a finished copy and evicts others to make room for it.
     void addCopy(const std::string& copy);
 
-    /// These copies are shown now, and no others. They are never removed.
+    /// Sets the copies that are on screen, which are never evicted.
     void releaseCopies(const std::set<std::string>& stillInUse, platform::Time now);
-    /// Removes the copies used longest ago until the rest fits; answers how many.
+    /// Evicts the least recently used copies until the rest fits, and returns their number.
     int trim(const std::optional<std::string>& keeping = std::nullopt);
     /// Removes all that were last used before that time.
     void discardCopies(platform::Time usedBefore);

@@ -5,10 +5,9 @@
 
 namespace corvane {
 
-/// Copies what an item holds, a package with all in it, for reading alone: without its dates, rights and attributes.
-/// What is only in the cloud is left out, and so are sockets and devices. `isStopped` is asked after every step; then
-/// `ReadError` (`cancelled`), as for everything else that can go wrong with the source. Failures to write are
-/// `platform::SystemError`s.
+/// Copies an item's contents (recursively for a package) for viewing, without dates, permissions and attributes. Cloud
+/// placeholders, sockets and devices are skipped. `isStopped` is polled after every step and causes `ReadError`
+/// (`cancelled`). Failures of the source throw `ReadError`, failures to write `platform::SystemError`.
 void copyForReading(const std::string& source, const std::string& destination, const std::function<bool()>& isStopped);
 
 } // namespace corvane

@@ -24,7 +24,7 @@ public:
     virtual std::optional<SnapshotDate> snapshotDate(const BrowseBackup& backup) = 0;
 
     virtual std::optional<std::string> cachedCopy(const std::string& path, std::int64_t backupID) = 0;
-    /// These copies are shown now, and no others.
+    /// Sets the copies that are on screen; all others may be evicted.
     virtual void releaseCopies(const std::set<std::string>& stillInUse) = 0;
 
     /// The copy of that version. Throws `ReadError`, as `VersionReader::read` does.

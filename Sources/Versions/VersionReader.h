@@ -27,8 +27,8 @@
 namespace corvane {
 
 /// Reaches items as they were in a backup: mounts the right snapshot read-only for a moment and looks the item up in
-/// it, or copies it into the version cache. One item at a time; whoever waits can be cancelled. Calls block and may
-/// come from any thread. Nothing is ever fetched from the cloud.
+/// it, or copies it into the version cache. Reads are serialised, and a waiting read can be cancelled. Calls block and
+/// may come from any thread. Nothing is ever fetched from the cloud.
 class VersionReader {
 public:
     enum class Stage {
@@ -42,7 +42,7 @@ public:
     static constexpr std::int64_t largestSize = 1ll << 30;
     static constexpr std::int64_t largestAutomaticSize = 100ll << 20;
 
-    /// What it uses of the computer.
+    /// The reader's dependencies on the system.
     struct Services {
         std::shared_ptr<SnapshotMounting> mounter;
         std::shared_ptr<BackupDestinationLocating> destinations;
@@ -50,10 +50,10 @@ public:
         std::function<std::set<std::string>()> ownDevices; // this computer's own disks: never a backup's
     };
     struct Limits {
-        std::int64_t maxBytes = largestSize;                // of an item that is read at all
-        std::int64_t automaticLimit = largestAutomaticSize; // of one that nobody asked for
+        std::int64_t maxBytes = largestSize;                // the largest item that is read at all
+        std::int64_t automaticLimit = largestAutomaticSize; // the largest that is read without a click
         double copyDeadline = 600;                          // seconds
-        double lateMountRecheck = 15; // seconds after which a mount that took too long is looked at again
+        double lateMountRecheck = 15;                       // seconds until a timed-out mount is checked again
     };
 
     /// `preferredStoreUUID`: the data volume's event store, which tells its folder in a backup from other volumes'.
@@ -63,7 +63,7 @@ public:
     VersionReader(const VersionReader&) = delete;
     VersionReader& operator=(const VersionReader&) = delete;
 
-    /// Before the reader is shared: who may use the backup disk when. Without it, everybody at any time.
+    /// Call it before the reader is shared between threads. Without it, access to the backup disk is not arbitrated.
     void setDiskTurns(std::shared_ptr<BackupDiskTurns> turns) { diskTurns_ = std::move(turns); }
     void setRoute(DestinationRoute::Resolver route);
 
@@ -74,9 +74,9 @@ public:
         std::string path; // as it was on this computer
         std::int64_t backupKey = 0;
         VersionSource source;
-        bool userClicked = false;              // backup disks are read for nothing less
+        bool userClicked = false;              // required for reading a backup disk
         std::optional<std::int64_t> sizeLimit; // the caller's own
-        bool mayAttach = false;                // a destination that isn't there may be brought up
+        bool mayAttach = false;                // an absent destination may be attached
     };
     /// The copy of that version in the cache, made now if need be. Throws `ReadError`, or what the system said when
     /// the cache could not be written or a tool not be run.
@@ -90,7 +90,8 @@ public:
         VersionSource source;
         bool mayAttach = false;
         bool existingMountsOnly = false; // else `needsClick`; local snapshots are mounted all the same
-        /// What `body` finds missing really is missing: a mount that went away meanwhile is `snapshotGone`.
+        /// If set, a mount that disappears meanwhile throws `snapshotGone`, so an item that `body` doesn't find really
+        /// is absent.
         bool provesAbsence = false;
         CancellationTest isCancelled;
         StageCallback progress;
@@ -118,7 +119,7 @@ public:
     /// The mount that already shows the source's snapshot.
     std::optional<MountedSnapshot> mountedSnapshot(const VersionSource& source);
 
-    /// By path. Without a stat the item is not there; of a path that is missing nothing is known.
+    /// By path. An empty value means that the item is absent; a path without an entry is unknown.
     using Stats = std::map<std::string, std::optional<FileStat>>;
     struct StatLimits {
         double lockWait = 0.1;    // seconds to wait while the reader is busy
@@ -129,7 +130,7 @@ public:
     std::optional<Stats> statInLocalSnapshot(const std::vector<std::string>& paths, const VersionSource& source,
         const StatLimits& limits, const CancellationTest& isCancelled);
 
-    /// Ends what runs, unmounts what is left and removes the cache. From then on reads are cancelled.
+    /// Cancels the running read, unmounts what is left and removes the cache. Later reads are cancelled.
     void close();
 
 private:

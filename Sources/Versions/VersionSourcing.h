@@ -23,12 +23,12 @@ struct VersionSourcing {
     using Times = std::vector<platform::Time>;
 
     /// Where a backup's version of an item can be read. `listed`: the backups that Time Machine lists now, if that is
-    /// known. `known`: all backups that anybody knows of. Without the date of the snapshot from which the backup was
+    /// known. `known`: the backups known from any source. Without the date of the snapshot from which the backup was
     /// made, it is the newest one between the previous backup and this one.
     static VersionSource source(const BrowseBackup& backup, bool isFolder, const std::optional<Times>& listed,
         const Times& known, const std::vector<LocalSnapshot>& snapshots,
         std::optional<platform::Time> exactSnapshotDate, const platform::Calendar& calendar);
-    /// The same for snapshots of which only the dates are known.
+    /// For snapshots of which only the dates are known.
     static VersionSource source(const BrowseBackup& backup, bool isFolder, const std::optional<Times>& listed,
         const Times& known, const Times& snapshotDates, std::optional<platform::Time> exactSnapshotDate,
         const platform::Calendar& calendar);

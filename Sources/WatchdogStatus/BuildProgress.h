@@ -28,12 +28,12 @@ struct BuildProgress {
     };
 
     struct Bar {
-        std::optional<double> fraction; // from 0 to 1; absent while nobody can tell
+        std::optional<double> fraction; // from 0 to 1; absent if indeterminate
 
         friend bool operator==(const Bar&, const Bar&) = default;
     };
 
-    /// How whoever shows the progress writes what stands inside its sentences.
+    /// The caller's formatters for the values inside the sentences.
     struct Phrases {
         std::function<std::string(platform::Time)> dayAndTime;      // "today, 14:10"
         std::function<std::string(platform::Time)> time;            // "14:10"
@@ -41,7 +41,7 @@ struct BuildProgress {
         platform::Locale locale = platform::Locale::current();      // of numbers
     };
 
-    /// An older Time Machine status says nothing about now. In seconds.
+    /// A Time Machine status older than this many seconds is ignored.
     static constexpr double statusFreshness = 150;
 
     Phase phase = Phase::idle;

@@ -15,7 +15,7 @@ struct GlanceScanFlags {
     static constexpr const char* excludedDestinationID = ""; // never remembered from one launch to the next
 
     std::set<std::string> started; // the user started its scan
-    std::set<std::string> hidden;  // the user doesn't want to hear of it
+    std::set<std::string> hidden;  // the user dismissed the offer
 
     static std::string destinationKey(const std::optional<ScanDestination>& destination);
 

@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-/// How a text words that the backups come too rarely for something to get on by itself.
+/// The wording for "automatic backups are too rare for this to progress by itself".
 struct ScheduleWording {
     platform::TextKey byHand;
     platform::TextKey daily;
@@ -16,7 +16,7 @@ struct ScheduleWording {
     platform::TextKey everySoManyHours;
 };
 
-/// Nothing where the backups come often enough, or nobody knows.
+/// Nothing if the backups are frequent enough, or the schedule is unknown.
 std::optional<std::string> scheduleLine(const std::optional<TMSchedule>& schedule, const ScheduleWording& wording);
 
 } // namespace corvane

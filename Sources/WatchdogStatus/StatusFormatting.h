@@ -9,13 +9,13 @@
 
 namespace corvane {
 
-/// Words points in time and durations as they read at `now`. The words are in the interface's language, the formats
-/// those of `locale`.
+/// Formats times and durations relative to `now`. The words are in the interface's language, the formats those of
+/// `locale`.
 struct StatusFormatting {
     platform::Time now;
     platform::Calendar calendar;
     platform::Locale locale;
-    std::optional<std::string> minutesPlaceholder = {}; // stands for the minutes where somebody else counts them on
+    std::optional<std::string> minutesPlaceholder = {}; // replaces the minutes in texts that count live
 
     /// "14:10", "yesterday 14:10", "Mon 09:00", "8 Oct", as they follow "since", "until" or "around". With
     /// `namesToday` they stand alone: "today 14:10".

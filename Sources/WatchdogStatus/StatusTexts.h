@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-/// What this folder's texts are put together from. Not for others.
+/// Building blocks of this folder's texts. Private to this folder.
 namespace corvane::statusTexts {
 
 inline constexpr std::string_view partSeparator = " · ";
@@ -25,7 +25,7 @@ inline std::string naming(
     return name ? engineString({withName, *name}) : engineString(withoutName);
 }
 
-/// How many of these units have passed altogether.
+/// The number of whole units in `seconds`.
 inline std::int64_t whole(double seconds, double unit) { return platform::Time{seconds / unit}.floorSeconds(); }
 
 inline std::int64_t rounded(double number) { return platform::Time{std::round(number)}.floorSeconds(); }
@@ -65,7 +65,7 @@ std::string stalledSubtitle(
 
 // What is not backed up yet:
 
-/// Nothing where that is nothing.
+/// Nothing if no changes are pending.
 std::optional<std::string> pendingText(const PendingSummary& summary, const StatusFormatting& formatting);
 /// The rules of the popover's line and the widget's: the count is fresh and starts from the latest backup.
 bool isPendingCurrent(const WatchdogStatus& status, const std::optional<PendingSummary>& summary,

@@ -71,7 +71,7 @@ private:
     const TrackingThresholds& thresholds_;
     std::vector<Row> rows_;
     std::vector<Problem> problems_;
-    std::vector<std::string> shownErrors_; // that a row tells already
+    std::vector<std::string> shownErrors_; // errors that a row already shows
 };
 
 } // namespace corvane

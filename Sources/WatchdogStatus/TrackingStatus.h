@@ -29,12 +29,12 @@ struct TrackingThresholds {
     friend bool operator==(const TrackingThresholds&, const TrackingThresholds&) = default;
 };
 
-/// How the recording and the indexing of changes stand: the section "Change Tracking" of Backup Health, with its lines
-/// for the sidebar and the popover. Any thread may build it.
+/// The status of recording and indexing: the section "Change Tracking" of Backup Health, with its lines for the sidebar
+/// and the popover. Any thread may build it.
 struct TrackingStatus {
     using Thresholds = TrackingThresholds;
 
-    /// The worse, the greater.
+    /// Ordered by severity.
     enum class Tone { normal, note, attention };
 
     /// A button.
@@ -72,11 +72,11 @@ struct TrackingStatus {
     struct StoreProblem {
         std::string message; // in English
         platform::Time since;
-        bool isFinal = false; // nobody tries again
+        bool isFinal = false; // there is no retry
         friend bool operator==(const StoreProblem&, const StoreProblem&) = default;
     };
 
-    /// What the section is made from; it only refers to it. Without `store` nothing is said of what was lost.
+    /// The section's inputs, held by reference. Without `store`, losses are not reported.
     struct Facts {
         const std::optional<PipelineStatus>& status; // absent while no pipeline runs
         const std::optional<StoreProblem>& problem;
@@ -84,7 +84,7 @@ struct TrackingStatus {
         std::vector<std::string> scopes = {}; // those covered; none: all
         bool olderScanStarted = false;        // the user has started the scan of this destination's older backups
     };
-    /// How whoever shows the section writes what stands inside its sentences.
+    /// The caller's formatters for the values inside the sentences.
     struct Phrases {
         platform::Time now;
         platform::Calendar calendar;

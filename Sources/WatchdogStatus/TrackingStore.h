@@ -18,7 +18,7 @@ class Database;
 
 namespace corvane {
 
-/// What only the store file knows about the recording and the index: all of one moment.
+/// A consistent snapshot of the facts about recording and index that only the store file has.
 struct TrackingStore {
     struct SetRow {
         std::string scope;
@@ -53,7 +53,7 @@ struct TrackingStore {
     class Reader;
 };
 
-/// Reads the facts again and again over a connection of its own, without being in anybody's way. One read at a time.
+/// Reads the facts repeatedly over its own connection, without blocking the engine. One read at a time.
 class TrackingStore::Reader {
 public:
     explicit Reader(std::string path);
@@ -61,8 +61,8 @@ public:
     Reader(const Reader&) = delete;
     Reader& operator=(const Reader&) = delete;
 
-    /// Nothing where there is no file, or where it can't be read now. A gap counts as given up after so many failed
-    /// refills; holes that ended more than `holeWindow` seconds ago are left out.
+    /// Nothing where there is no file, or where it can't be read now. A gap counts as given up after the given number
+    /// of failed refills; holes that ended more than `holeWindow` seconds ago are left out.
     std::optional<TrackingStore> read(
         platform::Time now, std::int64_t maxGapAttempts = 3, double holeWindow = 30 * 86400);
 

@@ -17,7 +17,7 @@
 
 namespace corvane {
 
-/// How the backups stand, in words and signs, for every place that shows it. Any thread may build and ask it.
+/// The backups' status in words and symbols, for every place that shows it. It may be built and read on any thread.
 struct WatchdogStatus {
     using Formatting = StatusFormatting;
 
@@ -69,7 +69,7 @@ struct WatchdogStatus {
     std::vector<std::string> errorDetails;         // only while the verdict is unknown
     std::string menuBarAccessibilityLabel;
     std::optional<BackupSpan> backupSpan;                   // of the destination that the verdict is about
-    bool isBackingUp = false;                               // and getting on
+    bool isBackingUp = false;                               // and not stalled
     std::map<std::string, platform::Time> newestBackups;    // by destination ID; only those that have a backup
     std::map<std::string, std::string> destinationNames;    // by destination ID
     std::optional<BackupSpan::Destination> spanDestination; // where there are several
@@ -122,7 +122,7 @@ struct WatchdogStatus {
     /// A time of day that is already written, as it reads inside a sentence.
     static std::string timePhrase(const std::string& time, platform::Time date, const platform::Calendar& calendar,
         const platform::Locale& locale);
-    /// The same for a day.
+    /// Like `timePhrase`, for a day.
     static std::string dayInSentence(const std::string& day);
 
     /// Begins the message of an error met while Time Machine's preferences were read.

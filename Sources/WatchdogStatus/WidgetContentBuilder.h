@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
-/// Writes what the widget shows. The same inputs read differently at another `now`; nothing here asks a clock.
+/// Builds the widget's content. The functions are pure: the time is the argument `now`.
 namespace corvane::WidgetContentBuilder {
 
-/// All that the widget shows from the check until a day later, however the application fares.
+/// All that the widget shows from the check until a day later, even if the application stops.
 WidgetSnapshot snapshot(const WidgetInputs& inputs, const WidgetClock& clock, const platform::Calendar& calendar,
     const platform::Locale& locale);
 
@@ -28,7 +28,7 @@ WidgetContent stale(
 /// The backups of the last fourteen days. `report` is made from the inputs.
 WidgetStrip strip(const WidgetInputs& inputs, const BackupHealth::Report& report, platform::Time now,
     const platform::Calendar& calendar, const platform::Locale& locale);
-/// What a screen reader says of so many days.
+/// What a screen reader says of these days.
 std::string stripAccessibility(const std::vector<WidgetDay>& days, std::int64_t span);
 
 /// Sets the destination's name apart from the rest, or shortens a long one.

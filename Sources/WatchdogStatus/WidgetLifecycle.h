@@ -7,12 +7,12 @@
 
 namespace corvane {
 
-/// Keeps track of what the widget shows, so that it is reloaded only when it would otherwise show something else. Its
-/// owner does what each step answers, and tells it when writing failed. For one thread.
+/// Keeps track of what the widget shows, so that it is reloaded only when it would otherwise show something else. The
+/// owner performs the `Action` that each call returns, and reports failed writes. Not thread-safe.
 class WidgetLifecycle {
 public:
     static constexpr double clockSlack = 300;     // seconds that the wall clock may run ahead of the time awake
-    static constexpr double powerOffWindow = 120; // a quit so soon after the notice belongs to the power-off
+    static constexpr double powerOffWindow = 120; // a quit within this time belongs to the power-off
 
     struct Action {
         std::optional<WidgetSnapshot> write;
@@ -33,7 +33,7 @@ public:
     void notePoweringOff(platform::Time at) { poweringOffAt_ = at; }
     bool isPoweringOff(platform::Time now) const;
 
-    /// Whether the widget, which has `loaded`, would show something else with `next` before it asks by itself.
+    /// Whether the widget, which has `loaded`, would show something else with `next` before its next scheduled reload.
     static bool needsReload(const std::optional<WidgetSnapshot>& loaded, const WidgetSnapshot& next, platform::Time now,
         const WidgetClock& clock);
 

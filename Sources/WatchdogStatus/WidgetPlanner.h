@@ -13,8 +13,8 @@
 /// At which moments the widget's content may change by itself.
 namespace corvane::WidgetPlanner {
 
-inline constexpr double horizon = 26 * 3600; // so many seconds ahead the moments are planned
-inline constexpr double runningGrace = 300;  // so long a backup that runs well is taken to go on
+inline constexpr double horizon = 26 * 3600; // seconds to plan ahead
+inline constexpr double runningGrace = 300;  // seconds for which a healthy backup is assumed to continue
 
 /// What changes with time.
 struct Facts {

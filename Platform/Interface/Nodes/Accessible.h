@@ -4,10 +4,10 @@ namespace platform::ui {
 
 class SceneWidget;
 
-/// Gives screen readers the scenes' elements through the toolkit; called once.
+/// Gives screen readers the scenes' elements through Qt; called once.
 void installAccessibility();
 
-/// The scene has been refreshed, or its focus has moved: tells screen readers what has changed.
+/// Notifies screen readers after the scene was refreshed or its focus moved.
 void accessibilityChanged(SceneWidget& widget);
 
 } // namespace platform::ui

@@ -30,7 +30,7 @@ public:
     QAccessibleInterface* at(int index) const;
     QAccessibleInterface* atPoint(int x, int y) const;
     int indexOf(const QAccessibleInterface* child) const;
-    /// The elements at all depths, parents first. The toolkit's own fields are left out.
+    /// The elements at all depths, parents first. Qt's own fields are left out.
     void collect(std::vector<AccessibleElement*>& elements) const;
 
 private:
@@ -39,7 +39,7 @@ private:
     std::vector<QAccessible::Id> ids_; // the toolkit's cache owns the interfaces
 };
 
-/// One element of a scene, as the toolkit's accessibility bridge sees it.
+/// One element of a scene, as Qt's accessibility bridge sees it.
 class AccessibleElement final : public QAccessibleInterface,
                                 public QAccessibleActionInterface,
                                 public QAccessibleValueInterface {

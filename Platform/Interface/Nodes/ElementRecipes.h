@@ -8,7 +8,7 @@
 
 namespace platform::ui {
 
-/// Recipes that make no node of their own: whoever shows an element takes them off first (`resolve`).
+/// Recipes that make no node of their own: `resolve` unwraps them.
 class TransparentRecipe : public Recipe {
 public:
     std::unique_ptr<Node> makeNode() const final { return nullptr; }

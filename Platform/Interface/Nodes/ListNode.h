@@ -33,8 +33,8 @@ struct ListValues {
     std::vector<ListSection> sections;
 };
 
-/// Rows of different heights, of which only those in sight have nodes. Heights are estimated until a row was in sight
-/// once; what the user looks at stays in its place while they become known.
+/// A virtualised list of rows with varying heights: only visible rows have nodes. A height is estimated until its row
+/// has been visible, and scroll anchoring keeps the visible rows in place as estimates are corrected.
 class ListNode final : public NodeWith<ListNode, Node, ListValues> {
 public:
     ~ListNode() override;
@@ -111,7 +111,7 @@ private:
     double offset_ = 0;
     std::size_t first_ = 0; // in sight: up to `end_`
     std::size_t end_ = 0;
-    /// An item that stays where it is on screen while heights above it change.
+    /// The scroll anchor: this item stays in place on screen while heights above it change.
     std::size_t anchor_ = 0;
     double anchorY_ = 0;
     int scrolledNumber_ = 0;

@@ -7,10 +7,10 @@
 
 namespace platform::ui {
 
-/// A menu of the toolkit with these items. Their actions run after it has closed, and may do away with `parent`.
+/// A Qt menu with these items. Their actions run after it has closed, and may destroy `parent`.
 QMenu* makeNativeMenu(const MenuItems& items, QWidget* parent);
 
-/// The toolkit's rich text for a tooltip that shows `text` literally, wrapped to a readable width.
+/// Qt's rich text for a tooltip that shows `text` literally, wrapped to a readable width.
 QString plainTooltip(const std::string& text);
 
 } // namespace platform::ui

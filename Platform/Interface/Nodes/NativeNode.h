@@ -10,8 +10,8 @@
 
 namespace platform::ui {
 
-/// A field of the toolkit's own in the middle of the views. On screen it lies above them, so it is moved, cut and
-/// hidden with what is around it; in pictures, and below a sheet, it is drawn like everything else.
+/// A native Qt input widget among the views. On screen it is a child widget above them, so it must be moved, clipped
+/// and hidden with its surroundings. In pictures, and below a sheet, it is painted like any node.
 class NativeNode : public Node {
 public:
     NativeNode();

@@ -46,8 +46,8 @@ struct PointerEvent {
     bool isInside = true;
 };
 
-/// What shows an element: it keeps the element's place, its state and its picture while the recipes that describe it
-/// come and go. Nodes exist only for what is shown. Header of the layer itself; views don't need it.
+/// The retained object that shows an element: it keeps the element's frame, state and picture across changes of its
+/// recipe. Nodes exist only for what is shown. Private to the layer; views don't need this header.
 class Node {
 public:
     Node() = default;
@@ -66,11 +66,11 @@ public:
     Measured measure(const Proposal& proposal);
     /// The size is the one that `measure` gives for the proposal.
     void place(Point origin, const Proposal& proposal);
-    /// The same, with `origin` counted from the leading edge of the parent, which is being arranged.
+    /// Like `place`, with `origin` counted from the leading edge of the parent, which is being arranged.
     void placeFromLeading(Point origin, const Proposal& proposal);
     /// For parents that place what this node holds: the next `place` arranges it whatever its frame is.
     void arrangeAgain() { needsArranging_ = true; }
-    /// Left out by its parent's layout this time: neither drawn nor found.
+    /// A concealed node is left out of the current layout pass: it is neither drawn nor hit.
     void setConcealed(bool isConcealed);
     bool isConcealed() const { return isConcealed_; }
     const Rect& frame() const { return frame_; } // in the parent
@@ -81,16 +81,16 @@ public:
     /// The direction of the stack around a spacer or divider.
     virtual std::optional<Axis> stackAxis() const { return parent_ ? parent_->stackAxis() : std::nullopt; }
 
-    /// For what isn't painted with the rest: the scene says when places may have changed.
+    /// For nodes that are not painted by the scene: called when frames may have changed.
     virtual void followPlace() {}
     virtual bool clipsChildren() const { return false; }
-    /// Whether nothing outside depends on how large the content is: a change inside then stays inside.
+    /// Whether the node's size is independent of its content, so that layout invalidation stops here.
     virtual bool isLayoutBoundary() const { return false; }
     /// Places the children anew, where only that has changed.
     void rearrange();
-    /// An area of this node is to be seen: whoever scrolls above it makes it so.
+    /// Asks the enclosing scroll views to scroll this area into view.
     virtual void reveal(Rect area);
-    /// From what scrolls to whoever asked for it above.
+    /// Passes a scroll view's position up to the ancestors that observe it.
     virtual void reportScroll(const ScrollPosition& position)
     {
         if (parent_)
@@ -112,12 +112,12 @@ public:
     virtual bool scroll(Point /*by*/) { return false; }
     virtual std::string tooltip(Point /*position*/) const { return {}; }
     enum class Pointer { arrow, hand, text, columns };
-    /// What the pointer looks like there; `arrow` leaves it to the nodes around.
+    /// The pointer's shape at this position; `arrow` defers to the ancestors.
     virtual Pointer pointer(Point /*position*/) const { return Pointer::arrow; }
     virtual bool takesDrops() const { return false; }
     virtual bool drop(const std::vector<std::string>& /*paths*/) { return false; }
     virtual MenuItems contextMenu(Point /*position*/) { return {}; }
-    /// What the menu of the menu key belongs to, in the node.
+    /// The area, in the node's coordinates, at which the menu key opens its menu.
     virtual Rect menuArea() const { return {0, 0, frame_.width, frame_.height}; }
     virtual bool keyDown(const KeyPress&) { return false; }
     /// Whether the handlers around the node get a key first while it has the focus.
@@ -135,7 +135,7 @@ public:
     /// The words that the node itself draws.
     virtual std::string text() const { return {}; }
 
-    /// Those that are there, front last; concealed ones too.
+    /// The child nodes from back to front, concealed ones included.
     virtual std::vector<Node*> children() const { return {}; }
 
     /// Called by a parent that shows `recipe` here. Children of an unchanged recipe in an equal environment stay as
@@ -144,7 +144,7 @@ public:
     void attach(Node* parent, Scene& scene, std::uint64_t key);
     std::uint64_t key() const { return key_; }
 
-    /// What the node measured no longer holds, and neither does what its ancestors made of it.
+    /// Invalidates the cached measurements of the node and its ancestors.
     void invalidateLayout();
 
 protected:
@@ -155,7 +155,7 @@ protected:
     virtual void arrange(Size /*size*/, const Proposal& /*proposal*/) {}
     virtual void draw(Painting&, Point /*origin*/) {}
     virtual void drawChildren(Painting& painting, Point origin);
-    /// What the node may draw, in its own coordinates.
+    /// The bounds of what the node may draw, in its own coordinates.
     virtual Rect reach() const;
 
 private:
@@ -216,10 +216,10 @@ struct Resolved {
 
 /// The one element to show in a place. An empty element gives an empty recipe.
 Resolved resolve(const Element& element, EnvironmentPointer environment);
-/// All the elements to show in a row of places, groups taken apart.
+/// Resolves a list of elements, flattening groups.
 std::vector<Resolved> resolveAll(const Elements& elements, const EnvironmentPointer& environment);
 
-/// A node that holds one element, and is like it in all that it doesn't change.
+/// A node with one child, to which it forwards everything that it doesn't override.
 class WrapperNode : public Node {
 public:
     double layoutPriority() const override { return child_ ? child_->layoutPriority() : 0; }
@@ -257,7 +257,8 @@ private:
     std::vector<std::unique_ptr<Node>> members_;
 };
 
-/// Puts `resolved` into `place`: into the node that is there if it shows the same kind of thing, else into a new one.
+/// Reconciles `place` with `resolved`: updates the existing node if it shows the same kind of element, else creates a
+/// new one.
 void showIn(std::unique_ptr<Node>& place, const Resolved& resolved, Node& parent);
 
 } // namespace platform::ui

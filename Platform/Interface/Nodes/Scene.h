@@ -27,7 +27,7 @@ public:
     /// Opens a menu below an area of the scene, or at a point where the area is empty.
     virtual void showMenu(const MenuItems&, Rect) {}
     virtual void setTitle(const std::string&) {}
-    /// Where the toolkit's own fields live; null in a picture.
+    /// The parent of native Qt fields; null in a picture.
     virtual QWidget* widget() { return nullptr; }
 };
 
@@ -50,7 +50,7 @@ public:
     Size idealSize(const Proposal& proposal = {});
     void paint(QPainter& painter, Rect exposed);
     Node* root() const { return root_.get(); }
-    /// The root and what lies over it, the frontmost last: only that takes input and is spoken.
+    /// The root and its overlays, the frontmost last. Only the frontmost layer takes input and is spoken.
     std::vector<Node*> layers() const;
     Node* frontLayer() const;
     SceneHost* host() const { return host_; }
@@ -89,7 +89,7 @@ public:
     void withdraw(PresentationNode& card);
     /// Runs after the tree is up to date.
     void afterRefresh(std::function<void()> action);
-    /// `step` runs at each tick until it answers false: with 0 as often as the screen shows pictures.
+    /// Calls `step` at each tick until it returns false. An `interval` of 0 means every frame.
     void animate(Node& node, double interval, std::function<bool(double now)> step);
     void tick(double now);
     double now() const;
@@ -133,7 +133,7 @@ private:
     Node* pressed_ = nullptr;
     Node* focus_ = nullptr;
     Node* focusHeir_ = nullptr;  // the nearest remaining ancestor of a focused node that was removed
-    Node* focusBelow_ = nullptr; // gets it back when the last sheet closes
+    Node* focusBelow_ = nullptr; // regains the focus when the last sheet closes
     std::optional<Point> pointer_;
 };
 

@@ -9,14 +9,14 @@
 
 namespace platform::ui {
 
-/// A scene as a widget of the toolkit: window, popover or panel.
+/// A scene as a Qt widget: window, popover or panel.
 class SceneWidget : public QWidget, public SceneHost {
 public:
     explicit SceneWidget(QWidget* parent = nullptr, Qt::WindowFlags flags = {});
     ~SceneWidget() override;
 
     Scene& scene() { return scene_; }
-    /// What all windows share, with this widget's scale.
+    /// Sets the environment that all windows share, with this widget's scale.
     virtual void useEnvironment(Environment environment);
     /// The widget keeps the size that its content wants.
     void setFollowsContent(bool follows) { followsContent_ = follows; }

@@ -15,7 +15,7 @@ public:
     Rect thumb(Size area, const ScrollPosition& position) const;
     void draw(Painting& painting, Point origin, Size area, const ScrollPosition& position, ColorScheme scheme) const;
 
-    /// Whether the press is the bar's; `offset` follows the pointer until `release`.
+    /// Whether the press hit the bar; `offset` then follows the pointer until `release`.
     bool press(Point point, Size area, const ScrollPosition& position);
     double offsetFor(Point point, Size area, const ScrollPosition& position) const;
     bool isHeld() const { return isHeld_; }

@@ -31,7 +31,7 @@ struct SpeechItem {
     std::vector<Speech::Action> actions;
     Rect frame; // in the scene
     Node* node = nullptr;
-    QWidget* field = nullptr; // on screen it speaks for itself
+    QWidget* field = nullptr; // a native field, which Qt makes accessible itself
     std::vector<SpeechItem> children;
 };
 using SpeechItems = std::vector<SpeechItem>;

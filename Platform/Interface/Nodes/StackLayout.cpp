@@ -9,16 +9,18 @@ std::vector<double> shareOut(double available, const std::vector<Sharer>& sharer
 {
     struct Range {
         double least;
-        double flexibility;
+        double flexibility; // greatest length minus least; may be infinite
     };
     std::vector<Range> ranges;
     ranges.reserve(sharers.size());
-    double leastOfRest = 0;
+    double leastOfRest = 0; // reserved for the priorities that are still to be served
     for (const Sharer& sharer : sharers) {
         const double least = sharer.length(0);
         ranges.push_back({least, sharer.length(infinity) - least});
         leastOfRest += least;
     }
+    // Highest priority first. Within a priority the least flexible go first: they are the likeliest to take more or
+    // less than an equal share, and the flexible ones after them absorb the difference.
     std::vector<std::size_t> order(sharers.size());
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) {
@@ -29,9 +31,11 @@ std::vector<double> shareOut(double available, const std::vector<Sharer>& sharer
 
     std::vector<double> offers(sharers.size());
     for (std::size_t next = 0; next < order.size();) {
+        // [next, end) is one priority. Its own minimums are no longer reserved.
         std::size_t end = next;
         while (end < order.size() && sharers[order[end]].priority == sharers[order[next]].priority)
             leastOfRest -= ranges[order[end++]].least;
+        // Offer each an equal share of what is left, and subtract what it really takes.
         for (; next < end; ++next) {
             const double share = (available - leastOfRest) / static_cast<double>(end - next);
             offers[order[next]] = std::max(0.0, share);

@@ -9,15 +9,15 @@
 
 namespace platform::ui {
 
-/// Something that gets a share of a length: its size along the axis when it is offered a length there.
+/// A member that competes for a length. `length` returns its size along the axis for a given offer.
 struct Sharer {
     std::function<double(double offered)> length;
     double priority = 0;
 };
 
-/// What each is offered of `available`, in their order. The highest priority chooses first, with the least lengths of
-/// the others kept free; among equals those choose first that can change least, and what one leaves is shared by the
-/// rest.
+/// Divides `available` and returns each sharer's offer, in their order. Higher priorities are served first, with the
+/// minimum lengths of lower ones reserved. Within a priority the least flexible go first, and what one doesn't use is
+/// divided among the rest.
 std::vector<double> shareOut(double available, const std::vector<Sharer>& sharers);
 
 /// What a stack that is offered `proposal` offers its members.

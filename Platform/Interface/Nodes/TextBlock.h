@@ -47,7 +47,7 @@ public:
     void set(QString text, std::vector<TextSpan> spans, TextStyle style);
 
     Measured measure(const Proposal& proposal);
-    /// Sets the text for this size; `draw` and the rest go by it.
+    /// Lays the text out for this size; `draw` and the other calls use that layout.
     void layOut(Size size);
     void draw(QPainter& painter, Point origin, Color color, Color linkColor, ColorScheme scheme) const;
     /// The link there, or empty.

@@ -4,7 +4,7 @@
 
 namespace platform::ui {
 
-/// Bounds for files from anywhere: what is larger gets no picture.
+/// Resource limits for untrusted files: a larger file gets no thumbnail.
 struct ThumbnailLimits {
     static constexpr std::uint64_t imageBytes = 200ull << 20;
     static constexpr std::int64_t imagePixels = 120'000'000;

@@ -2,7 +2,7 @@
 
 namespace platform::ui {
 
-/// Fonts and pictures need the toolkit's application. Programs without windows get one without a display.
+/// Creates the Qt application object that fonts and pictures need, if there is none. It needs no display.
 void needToolkit();
 
 } // namespace platform::ui

@@ -11,7 +11,7 @@ class QDateEdit;
 class QFileDialog;
 class QMenu;
 
-/// Gives the toolkit's own fields, menus and dialogs the colours and shapes of the views.
+/// Gives Qt's own fields, menus and dialogs the colours and shapes of the views.
 namespace platform::ui {
 
 QPalette paletteFor(ColorScheme scheme);

@@ -12,11 +12,11 @@
 
 namespace platform::ui {
 
-/// A node whose content is built by the application's code: it keeps the state of that code and builds anew when what
-/// the code read has changed.
+/// A node whose content is built by the application's code: it keeps the state of that code and rebuilds when a value
+/// that the code read has changed.
 class BuildingNode : public WrapperNode {
 public:
-    /// The one that builds now; null outside of a `body()`.
+    /// The node that is building now; null outside of a `body()`.
     static BuildingNode* current();
 
     std::shared_ptr<void> cell(
@@ -32,7 +32,7 @@ protected:
     const Element& content() const { return content_; }
 
 private:
-    /// A place in the source, and how often the body came by there before.
+    /// A source location, and how often this run of the body has reached it before.
     using Place = std::tuple<std::string_view, std::uint_least32_t, std::uint_least32_t, int>;
 
     Observer observer_{[this] { scheduleRebuild(); }};

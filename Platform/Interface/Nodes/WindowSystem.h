@@ -2,7 +2,7 @@
 
 class QWidget;
 
-/// What the toolkit has no words for, asked of X11 and its window manager directly (EWMH). On other window systems the
+/// Requests that Qt has no API for, sent to X11 and its window manager directly (EWMH). On other window systems the
 /// requests do nothing.
 namespace platform::ui::windowSystem {
 
@@ -21,7 +21,7 @@ void makePartOfDesktop(QWidget& window);
 void makeDock(QWidget& window);
 
 /// Gives a shown window the keyboard focus because the user asked for it elsewhere, in the tray or on a widget. Focus
-/// stealing prevention would refuse the toolkit's own request, as the program has seen no recent input.
+/// stealing prevention would refuse Qt's own request, as the program has seen no recent input.
 void activateForUser(QWidget& window);
 
 } // namespace platform::ui::windowSystem

@@ -9,18 +9,18 @@
 
 namespace corvane {
 
-/// Who may read the backup disk: the user, who waits for an answer, or the scan of older backups, which reads for
-/// hours. The user comes first. The scan takes the disk only when no user's read runs, waits or ended a moment ago; a
-/// read that finds the scan at the disk waits for it to let go.
+/// Arbitrates the backup disk between the user's interactive reads and the background scan of older backups. The user
+/// has priority: the scan gets the disk only when no user read is running, waiting or just finished. A user read that
+/// finds the scan at the disk waits for the scan to release it.
 class BackupDiskTurns {
 public:
-    /// `grace`: how long after a user's read the scan still keeps off.
+    /// `grace`: for how many seconds after a user read the scan stays away.
     explicit BackupDiskTurns(platform::Clock now = platform::Time::now, double userTimeout = 180, double grace = 90);
 
     using CancellationTest = std::function<bool()>;
 
-    /// Runs `body` when it is the user's turn. Throws `ReadError` (`cancelled`, or `failed` when the scan didn't let go
-    /// in time) and what `body` throws. `isCancelled` must not call this object.
+    /// Waits for the disk, then runs `body`. Throws `ReadError` (`cancelled`, or `failed` when the scan didn't release
+    /// the disk in time) and what `body` throws. `isCancelled` must not call this object.
     template <class Body>
     auto withUserRead(std::optional<double> timeout, const CancellationTest& isCancelled, Body&& body)
     {
@@ -29,7 +29,7 @@ public:
         return body();
     }
 
-    /// Takes the disk for the scan; false while it is the user's.
+    /// Takes the disk for the scan; false while the user has priority.
     bool backfillTryHold();
     void backfillRelease();
 
@@ -37,7 +37,7 @@ public:
     bool isBackfillHolding() const;
 
 private:
-    /// Counts for as long as it lives, also while it waits.
+    /// Registers a user read for its lifetime, including the wait for the disk.
     class UserRead {
     public:
         explicit UserRead(BackupDiskTurns& turns);

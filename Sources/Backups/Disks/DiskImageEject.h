@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-/// Finding and ejecting the disk images on which Time Machine keeps backups. A disk is ejected only if a scan that the
-/// user started attached it, it is none of this computer's own, and it is still the same disk: numbers go to others.
+/// Finding and ejecting the disk images on which Time Machine keeps backups. A disk is ejected only if a user-started
+/// scan attached it, it is not a system disk, and it is still the same attachment (device numbers are reused).
 namespace corvane::DiskImageEject {
 
 constexpr double timeout = 60; // seconds, of each tool

@@ -5,8 +5,8 @@
 
 namespace corvane {
 
-/// Finds the backup disks by what is mounted and by what Time Machine says. Never fails but where its headers say so:
-/// what Time Machine doesn't tell is not found.
+/// Finds the backup disks from the mount table and from Time Machine. Only the calls that the interfaces document as
+/// throwing do so; the others just find nothing.
 class LiveDestinationLocator final : public BackupDestinationLocating, public ScanDestinationAttaching {
 public:
     /// `timeout`: how long `attach` gives Time Machine, in seconds.

@@ -6,11 +6,11 @@
 
 namespace corvane {
 
-/// Mounts with the system's own tools, and only Time Machine's snapshots at places inside the folders that it was
-/// given: everything else is refused before a tool runs.
+/// Mounts snapshots with the system's tools. Anything but a Time Machine snapshot, and any mount point outside the
+/// configured folders, is refused before a tool runs.
 class LiveSnapshotMounter final : public SnapshotMounting {
 public:
-    /// Mounts are made inside `mountRoot` and ended inside `unmountRoot`, never at these folders themselves.
+    /// Mount points must lie strictly below `mountRoot` for mounting, and strictly below `unmountRoot` for unmounting.
     LiveSnapshotMounter(const std::string& mountRoot, const std::string& unmountRoot, double timeout);
 
     std::vector<MountedSnapshot> mountedSnapshots() override;

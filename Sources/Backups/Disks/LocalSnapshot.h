@@ -17,15 +17,15 @@ struct LocalSnapshot {
     std::string name; // "com.apple.TimeMachine.2024-03-05-141502.local"
     platform::Time date;
 
-    /// Those of a volume, ascending. Throws `SnapshotListing::Failed`.
+    /// A volume's local snapshots, ascending. Throws `SnapshotListing::Failed`.
     static std::vector<LocalSnapshot> list(const std::string& volume);
 
     /// The snapshot that Time Machine makes at that time.
     static LocalSnapshot forDate(platform::Time date, const platform::Calendar& calendar);
 
-    /// The time of a snapshot that was made around `reference`, read from its name alone. Names are in the time zone
-    /// that the computer had then: it is found as the offset, in whole quarters of an hour, that brings both together.
-    /// Nothing where none does.
+    /// The time of a snapshot that was made around `reference`, parsed from its name. The name is in the local time of
+    /// its creation; the UTC offset is taken to be the multiple of 15 minutes that makes the name match `reference`.
+    /// Nothing if no offset does.
     static std::optional<platform::Time> utcNameDate(std::string_view name, platform::Time reference);
 
     friend bool operator==(const LocalSnapshot&, const LocalSnapshot&) = default;

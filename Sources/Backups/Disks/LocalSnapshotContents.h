@@ -15,11 +15,11 @@
 
 namespace corvane {
 
-/// Looks into backups by way of the local snapshots that they were made from. `prefetch` reads, the others answer from
-/// what it has read. Backups whose snapshots are gone have no answers.
+/// Looks into backups by way of the local snapshots that they were made from. `prefetch` fills a cache, which the other
+/// calls consult. Nothing is known of a backup whose snapshot is gone.
 class LocalSnapshotContents final : public BackupContents {
 public:
-    /// By path. Without a stat the item is not there; of a path that is missing nothing is known.
+    /// By path. An empty value means that the item is absent; a path without an entry is unknown.
     using Stats = std::map<std::string, std::optional<FileStat>>;
     /// Nothing where the backup can't be read. Called without a lock held, from any thread.
     using Lookup =
@@ -27,7 +27,7 @@ public:
     using Read =
         std::function<std::optional<Stats>(const std::vector<std::string>& paths, const std::string& snapshot)>;
 
-    /// What was read is remembered for so many backups, those asked for last.
+    /// The size of the cache, in backups; the least recently used one is evicted.
     static constexpr std::size_t rememberedBackups = 8;
 
     explicit LocalSnapshotContents(Lookup lookup) : lookup_(std::move(lookup)) {}
@@ -54,7 +54,7 @@ private:
 
     const Lookup lookup_;
     std::mutex lock_;
-    std::vector<Backup> backups_; // the one asked for last at the end
+    std::vector<Backup> backups_; // most recently used last
 };
 
 } // namespace corvane

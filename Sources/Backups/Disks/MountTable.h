@@ -7,8 +7,7 @@
 
 namespace corvane {
 
-/// Which file systems are mounted where, as the system keeps them in mind: none is asked how it is. Nothing fails: what
-/// can't be read isn't there.
+/// The system's cached mount table. No file system is queried. Nothing throws: unreadable entries are left out.
 struct MountTable {
     struct Entry {
         std::string from; // "/dev/disk4s2", "SNAPSHOT@/dev/disk4s2", "//user@server/share"

@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// Looks into backups where Time Machine has them mounted, each time anew. It has none mounted for the purpose.
+/// Looks into backups that Time Machine has already mounted. It caches nothing and mounts nothing.
 class MountedBackupContents final : public BackupContents {
 public:
     std::optional<ItemState> state(const std::string& path, const BackupPoint& backup) override;

@@ -12,9 +12,9 @@
 namespace corvane {
 
 /// Where Time Machine mounts backups: "/Volumes/.timemachine/VOLUME/DATE.backup" is a mount point, and the folder of
-/// the same name in it holds the backup. What can't be read is not mounted.
+/// the same name in it holds the backup. An unreadable backup counts as not mounted.
 struct MountedBackups {
-    /// "/Volumes/.timemachine", where that really is.
+    /// The real location of "/Volumes/.timemachine".
     static std::string root();
 
     static bool isMountPoint(const std::string& path);
@@ -24,7 +24,7 @@ struct MountedBackups {
     static std::string folderName(
         platform::Time date, const platform::Calendar& calendar = platform::Calendar::current());
 
-    /// All that are mounted below `root`. For `preferredStoreUUID` see `BackupPoint::read`.
+    /// All backups mounted below `root`. For `preferredStoreUUID` see `BackupPoint::read`.
     static std::vector<BackupPoint> scan(const std::string& root, const std::optional<std::string>& preferredStoreUUID);
 
     /// Each of the listed backups as a point: the mounted backup of that date where there is one, else a point that has

@@ -28,10 +28,10 @@ struct SnapshotListing {
         friend bool operator==(const Failed& a, const Failed& b) { return a.number == b.number; }
     };
 
-    /// All of them, Time Machine's or not, in no order. Throws `Failed`.
+    /// All snapshots, Time Machine's or not, unordered. Throws `Failed`.
     static std::vector<Entry> list(const std::string& volume);
 
-    /// Those that Time Machine keeps here, ascending. Each is dated by its name, which must agree with the time of its
+    /// Time Machine's local snapshots, ascending. Each is dated by its name, which must agree with the time of its
     /// creation, whatever the time zone was then.
     static std::vector<LocalSnapshot> timeMachineSnapshots(
         const std::vector<Entry>& entries, const platform::Calendar& calendar = platform::Calendar::current());

@@ -6,8 +6,8 @@
 
 namespace corvane {
 
-/// Which devices are Time Machine's, in the order in which they were found, each once and never one of this computer's
-/// own. Calls block.
+/// Finds the devices of Time Machine's destinations. Results are in the order of discovery, without duplicates and
+/// without this computer's own disks. Calls block.
 class BackupDestinationLocating {
 public:
     virtual ~BackupDestinationLocating() = default;
@@ -15,7 +15,8 @@ public:
     /// The devices behind the destinations that are there now.
     virtual std::vector<std::string> presentDevices() = 0;
 
-    /// Has Time Machine bring up its current destination first. Throws the errors of `TMUtil::run`.
+    /// Like `presentDevices`, after Time Machine has attached its current destination. Throws the errors of
+    /// `TMUtil::run`.
     virtual std::vector<std::string> attach() = 0;
 
     /// The device of the first mounted volume that has one of these UUIDs.

@@ -13,13 +13,13 @@ struct AttachedImage {
     std::string imagePath;
     std::string device; // its whole disk: "/dev/disk5"
     std::string volume; // the device through which it was found
-    /// Tells this attachment from a later one that got the same number.
+    /// Distinguishes this attachment from a later one with the same device number.
     std::optional<std::uint64_t> registryID;
 
     friend auto operator<=>(const AttachedImage&, const AttachedImage&) = default;
 };
 
-/// How the scanner gets rid of disk images that it had attached. Calls block.
+/// Ejects the disk images that the scanner attached. Calls block.
 class DiskImageEjecting {
 public:
     virtual ~DiskImageEjecting() = default;
@@ -27,7 +27,7 @@ public:
     /// Time Machine's disk image behind a device; nothing where there is none, or it can't be told.
     virtual std::optional<AttachedImage> image(const std::string& device) = 0;
 
-    /// `ejectable`: what the scans that the user started have attached. Nothing else is ever ejected.
+    /// `ejectable`: the images that user-started scans attached. No other image is ever ejected.
     virtual void eject(const AttachedImage& image, const std::set<AttachedImage>& ejectable) = 0;
 };
 

@@ -9,7 +9,7 @@ class ExclusionChecker {
 public:
     virtual ~ExclusionChecker() = default;
 
-    /// Those of the paths that are not backed up, themselves or because of a folder above them. Throws on failure.
+    /// The subset of `paths` that is excluded from backups, directly or through an ancestor. Throws on failure.
     virtual std::set<std::string> excludedPaths(const std::set<std::string>& paths) = 0;
 };
 

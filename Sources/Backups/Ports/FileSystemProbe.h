@@ -21,8 +21,8 @@ public:
     /// The names in a folder; nothing where it can't be listed.
     virtual std::optional<std::vector<std::string>> contentsOfDirectory(const std::string& path) = 0;
 
-    /// Tells a missing item from one that can't be read. A probe that does not know the difference keeps this one,
-    /// which never answers `unknown`.
+    /// Like `stat`, but distinguishes a missing item from an unreadable one. The default implementation never returns
+    /// `unknown`.
     virtual FileLookup lookup(const std::string& path);
 
     virtual std::optional<FinderFlags> finderFlags(const std::string& path) = 0;

@@ -30,21 +30,21 @@ public:
 
     virtual std::vector<JournalCoverage> coverageRows() = 0;
 
-    /// What the event service lost for good, as far as it concerns this event store (nothing: any). Never fails.
+    /// The holes (permanently lost events) of this event store, or of all without a `storeUUID`. Never throws.
     virtual std::vector<EventRange> holes(const std::optional<std::string>& storeUUID) = 0;
-    /// The same for whoever decides by them: throws where they can't be read.
+    /// Like `holes`, but throws if they can't be read. Use it for decisions.
     virtual std::vector<EventRange> checkedHoles(const std::optional<std::string>& storeUUID)
     {
         return holes(storeUUID);
     }
 
-    /// The events above `lowerExclusive` for as long as this event store's coverage of the path has no gap; nothing
-    /// where it does not even begin there. Events and head fit each other, whatever is pruned meanwhile.
+    /// The events above `lowerExclusive`, as far as this event store's coverage of the path is contiguous; nothing if
+    /// `lowerExclusive` is not covered. Events and head are consistent even during pruning.
     virtual std::optional<CoveredEvents> coveredEvents(
         const std::string& path, std::uint64_t lowerExclusive, const std::optional<std::string>& storeUUID);
 
-    /// The same in batches, for whoever needn't hold millions of events at once; answers the head. The IDs rise from
-    /// batch to batch. `take` must not use the journal.
+    /// For `readCoveredEvents`, which streams the same events in batches of ascending IDs and returns the head. `take`
+    /// must not use the journal.
     using TakeEvents = std::function<void(std::vector<ChangeEvent>& batch)>;
     virtual std::optional<std::uint64_t> readCoveredEvents(const std::string& path, std::uint64_t lowerExclusive,
         const std::optional<std::string>& storeUUID, const TakeEvents& take);

@@ -6,12 +6,12 @@
 
 namespace corvane {
 
-/// How the scanner has Time Machine bring up its backup disk. Calls block.
+/// Lets the scanner ask Time Machine to attach its backup disk. Calls block.
 class ScanDestinationAttaching {
 public:
     virtual ~ScanDestinationAttaching() = default;
 
-    /// Every disk there is, and every part of one: "/dev/disk5", "/dev/disk5s1".
+    /// The device nodes of all disks and partitions: "/dev/disk5", "/dev/disk5s1".
     virtual std::set<std::string> presentDiskNodes() = 0;
 
     /// The devices that serve the destination, once it is there. Throws the errors of `TMUtil::run`.

@@ -27,12 +27,12 @@ public:
         refused, // before a tool ran
         failed,
         noSuchSnapshot,
-        busy, // as a rule mounted already
+        busy, // usually: already mounted
         notPermitted,
         timedOut, // it may still be mounted later
     };
 
-    /// `text` belongs to `refused` and `failed` alone.
+    /// `text` is only for `refused` and `failed`.
     explicit SnapshotMountError(Kind kind, std::string text = "");
 
     Kind kind() const { return kind_; }
@@ -48,8 +48,8 @@ private:
     std::string text_;
 };
 
-/// How the engine looks into snapshots. Calls block, and callers see to it that only one of them mounts at a time.
-/// Failures are `SnapshotMountError`s or those of `TMUtil::runProcess`.
+/// How the engine looks into snapshots. Calls block, and callers must serialise their mounts. Failures are
+/// `SnapshotMountError`s or those of `TMUtil::runProcess`.
 class SnapshotMounting {
 public:
     virtual ~SnapshotMounting() = default;

@@ -16,11 +16,11 @@ std::optional<double> number(const platform::PropertyList* value);
 std::optional<std::int64_t> integer(const platform::PropertyList* value);
 std::optional<platform::Time> date(const platform::PropertyList* value);
 
-/// The elements of an array; none where it is something else.
+/// The elements of an array; empty for any other value.
 platform::PropertyArray elements(const platform::PropertyList* value);
-/// Those of an array that holds nothing but dictionaries.
+/// The elements of an array that holds only dictionaries.
 std::optional<platform::PropertyArray> dictionaries(const platform::PropertyList* value);
-/// Those of an array that holds nothing but texts.
+/// The elements of an array that holds only strings.
 std::optional<std::vector<std::string>> texts(const platform::PropertyList* value);
 
 } // namespace corvane::propertyValues

@@ -11,7 +11,7 @@ namespace corvane {
 
 /// One backup destination as `tmutil` describes it now; `TMDestination` is what the preferences say of it.
 struct TMDestinationInfo {
-    /// The tool's own word. One that this build does not know is kept.
+    /// The kind as `tmutil` prints it. Unknown values are preserved.
     struct Kind {
         std::string word;
 

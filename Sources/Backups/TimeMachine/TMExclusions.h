@@ -9,12 +9,12 @@ namespace corvane {
 
 /// What `tmutil isexcluded` says.
 struct TMExclusions {
-    /// Those of the paths that Time Machine leaves out of backups. For a path where nothing is, the nearest folder
-    /// above it that exists answers. Each run of the tool, for 200 paths at most, may take `timeout` seconds. Throws
-    /// the errors of `TMUtil::run` and `platform::PropertyListError`: there is no partial answer.
+    /// The subset of `paths` that Time Machine excludes. A path that doesn't exist is judged by its nearest existing
+    /// ancestor. Each run of the tool, for 200 paths at most, may take `timeout` seconds. Throws the errors of
+    /// `TMUtil::run` and `platform::PropertyListError`: there is no partial answer.
     static std::set<std::string> excludedPaths(const std::set<std::string>& paths, double timeout);
 
-    /// By path; an output of another form says nothing. Throws `platform::PropertyListError`.
+    /// By path; empty for output of an unexpected form. Throws `platform::PropertyListError`.
     static std::map<std::string, bool> parse(std::string_view output);
 };
 

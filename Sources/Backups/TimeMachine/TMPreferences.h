@@ -13,7 +13,7 @@
 /// Time Machine's preferences file. It is read leniently: a value that is missing or of another kind is left empty.
 namespace corvane::TMPreferences {
 
-/// The file is a property list, but not one of preferences.
+/// The file is a property list, but doesn't have the structure of the preferences.
 struct ParseError : std::runtime_error {
     explicit ParseError(std::string reason);
     std::string reason;

@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-/// All that is learnt from Time Machine through its command-line tool goes through `run`, which knows only verbs that
-/// read. `runProcess` runs the other system tools.
+/// Every call of `tmutil` goes through `run`, which allows only read-only verbs. `runProcess` runs the other system
+/// tools.
 namespace corvane::TMUtil {
 
 enum class ReadOnlyVerb {
@@ -35,7 +35,7 @@ constexpr auto caseNames(ReadOnlyVerb)
 
 constexpr double defaultTimeout = 30;
 
-/// The tool ended with an error; `errors` is what it said, without white space around it.
+/// The tool exited with an error; `errors` is its trimmed standard error.
 struct Failure : std::runtime_error {
     Failure(ReadOnlyVerb verb, std::int32_t exitCode, std::string errors);
     ReadOnlyVerb verb;
@@ -65,7 +65,7 @@ struct OutputUnread : std::runtime_error {
     }
 };
 
-/// The tool's answer is not what its verb promises.
+/// The tool's output doesn't have the format expected for the verb.
 struct ParseError : std::runtime_error {
     ParseError(ReadOnlyVerb verb, std::string reason);
     ReadOnlyVerb verb;
@@ -89,8 +89,8 @@ using platform::ProcessResult;
 /// Throws `UnscopedCall` where `compare` or `uniquesize` would run without the paths that bound their work.
 void checkScope(ReadOnlyVerb verb, const std::vector<std::string>& arguments);
 
-/// What "tmutil VERB ARGUMENT…" prints. Blocks until it has an answer. Throws the errors above, or
-/// `platform::SystemError` where the tool can't be started.
+/// What "tmutil VERB ARGUMENT…" prints. Blocks. Throws the errors above, or `platform::SystemError` where the tool
+/// can't be started.
 std::string run(ReadOnlyVerb verb, const std::vector<std::string>& arguments, double timeout = defaultTimeout);
 
 /// The property list that the verb printed. Throws `ParseError` where it is no dictionary, and
@@ -98,7 +98,7 @@ std::string run(ReadOnlyVerb verb, const std::vector<std::string>& arguments, do
 platform::PropertyList parseDictionary(ReadOnlyVerb verb, std::string_view output);
 
 /// Runs any tool, found at its real place (`platform::machine::path`): its result, whatever its exit code, or nothing
-/// where it overran. Throws `OutputUnfinished` and `platform::SystemError`. Blocks for at most `timeout` + 5 s.
+/// after a time-out. Throws `OutputUnfinished` and `platform::SystemError`. Blocks for at most `timeout` + 5 s.
 std::optional<ProcessResult> runProcess(
     const std::string& executable, const std::vector<std::string>& arguments, double timeout);
 

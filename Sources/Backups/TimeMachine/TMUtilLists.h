@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-/// What `tmutil` answers line by line. The functions that run it throw the errors of `run`.
+/// The `tmutil` verbs with line-based output. The functions that run the tool throw the errors of `run`.
 namespace corvane::TMUtil {
 
 /// The folders of the backups on all attached destinations.
@@ -18,7 +18,7 @@ std::optional<std::string> latestBackup(double timeout = defaultTimeout);
 /// The lines that are paths.
 std::vector<std::string> parseBackupList(std::string_view output);
 
-/// The dates of the local snapshots, ascending. `strict`: lines none of which has a date are an error.
+/// The dates of the local snapshots, ascending. With `strict`, output that has lines but no date is an error.
 std::vector<platform::Time> localSnapshotDates(bool strict, double timeout = defaultTimeout);
 /// Dates are read in the calendar's time zone. Throws `ParseError`.
 std::vector<platform::Time> parseSnapshotDates(

@@ -28,7 +28,7 @@ public:
     std::vector<GlanceBackupTally> tallies;    // a bar a backup, oldest first
     std::vector<GlanceBackupTally> dayTallies; // the same with one bar for each day before today
 
-    // Who asked for the page to be built fills these in.
+    // Filled in by the caller of the builder.
     std::optional<GlancePending> pending;
     std::optional<BrowseBackup> olderKnownBackup;          // the newest one before these days whose changes are known
     std::set<std::int64_t> fillsInByItself;                // unknown ones whose changes the index adds without a scan
@@ -54,7 +54,7 @@ public:
 
 private:
     static constexpr std::size_t itself = static_cast<std::size_t>(-1);
-    /// Where an entry stands, so that copies of the page need no pointers.
+    /// An entry's position, used instead of a pointer so that the page can be copied.
     struct Place {
         bool isDeleted = false;
         std::size_t item = 0;

@@ -10,7 +10,8 @@
 
 namespace corvane {
 
-/// The folders under which At a Glance gathers documents. One serves a whole build: it remembers what it asked.
+/// Chooses the folders under which At a Glance groups documents. Use one object for a whole build, since it caches its
+/// look-ups.
 class GlanceFolders {
 public:
     GlanceFolders(std::string home, const GlanceBuilder::FolderTest& isProjectFolder);
@@ -19,13 +20,13 @@ public:
     /// outside.
     std::string root(std::string_view path) const;
 
-    /// The folders around a path, the one right below its root first. They live as long as the path's text.
+    /// The path's ancestors, starting with the one directly below its root. They are views into `path`.
     std::vector<std::string_view> chain(std::string_view path) const;
 
     bool isProject(std::string_view folder);
 
-    /// The folder that stands for each path; empty where a path stands for itself. A project stands for three documents
-    /// or more, any other folder for `minimum`; of several the deepest one does.
+    /// The folder under which each path is grouped; empty for an ungrouped path. A project groups three or more
+    /// documents, any other folder at least `minimum`; the deepest such folder wins.
     std::vector<std::string_view> group(const std::vector<std::string_view>& paths, std::size_t minimum);
 
 private:

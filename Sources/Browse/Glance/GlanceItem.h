@@ -22,18 +22,18 @@ struct GlanceItem {
     std::string id;                     // "changed|/Users/a/Notes.txt", "deleted|folder:/Users/a/Photos"
     BrowseChange change;                // the newest one; a folder's is that of its first member
     BrowseBackup backup;                // that holds this change
-    std::int64_t backupCount = 0;       // in so many backups the document was added or modified
-    std::int64_t changeCount = 0;       // for which the entry stands
-    std::optional<std::string> folder;  // of a folder's entry alone
+    std::int64_t backupCount = 0;       // how many backups added or modified the document
+    std::int64_t changeCount = 0;       // how many changes the entry stands for
+    std::optional<std::string> folder;  // only for a folder's entry
     std::vector<GlanceItem> members;    // the folder's documents
-    std::optional<bool> existsOnMac;    // deleted documents alone: false, or absent when nobody could tell
+    std::optional<bool> existsOnMac;    // deleted documents only: false, or absent if unknown
     std::optional<std::string> movedTo; // deleted documents alone: the hidden place, such as the Trash
 
     /// The folder's name, or the document's.
     std::string name() const;
     /// Between which two backups a change happened that was found by comparing them, where they lie far apart.
     std::optional<Interval> interval() const;
-    /// What it is ordered by beside its backup.
+    /// The secondary sort key, after the backup.
     const std::string& orderPath() const { return folder ? *folder : change.path; }
 
     friend bool operator==(const GlanceItem&, const GlanceItem&) = default;

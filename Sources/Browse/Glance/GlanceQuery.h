@@ -28,8 +28,8 @@ struct GlanceQuery {
     FolderOverrides overrides;
     std::int64_t deletedLimit = 10;                            // of top-level entries
     std::int64_t changedLimit = 15;                            // of top-level entries
-    std::int64_t minimumBackupDays = defaultMinimumBackupDays; // the page reaches further back to cover so many
-    std::int64_t maximumDays = defaultMaximumDays;             // but never beyond these, today included
+    std::int64_t minimumBackupDays = defaultMinimumBackupDays; // extend the window to cover this many
+    std::int64_t maximumDays = defaultMaximumDays;             // the window's limit, today included
     platform::Calendar calendar = platform::Calendar::current();
 
     /// Where the usual days begin.

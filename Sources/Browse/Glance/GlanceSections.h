@@ -26,7 +26,7 @@ struct GlanceDocument {
 /// How the documents of one section are gathered under folders.
 struct GlanceGrouping {
     std::string prefix;  // of the entries' identities
-    std::size_t minimum; // documents for which a folder stands
+    std::size_t minimum; // the fewest documents that a folder groups
 
     static GlanceGrouping deleted() { return {"deleted|", 3}; }
     static GlanceGrouping changed() { return {"changed|", 8}; }

@@ -25,7 +25,7 @@ public:
     const Runs& runs() const { return runs_; }
 
     void note(std::string_view path, BrowseChange::Kind kind) { add(path, {kind, kind}); }
-    /// What happened after what is noted already.
+    /// Appends a later run of changes.
     void add(std::string_view path, const Run& later)
     {
         runs_.try_emplace(path, later).first->second.last = later.last;

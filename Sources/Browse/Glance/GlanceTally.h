@@ -31,7 +31,7 @@ struct GlanceBackupTally {
     std::optional<platform::Time> since; // the date of the kept backup before those
 
     GlanceBackupTally() = default;
-    /// As known as the backup is.
+    /// The tally starts as known or unknown, like the backup's changes.
     explicit GlanceBackupTally(BrowseBackup of);
 
     std::int64_t id() const { return backup.id; }

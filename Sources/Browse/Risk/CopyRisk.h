@@ -26,7 +26,7 @@ struct CopyRisk {
     std::vector<BrowseBackup> heldBy; // every backup that holds or may hold it, oldest first; never empty
     FileVersion version;              // the last one
 
-    /// Nothing where the document is on this Mac, or no loss can be foreseen.
+    /// Nothing where the document is on this Mac, or no loss can be predicted.
     static std::optional<CopyRisk> assess(
         const FileHistory& history, const ThinningRules& rules, const std::optional<OldestDeletions>& deletions);
 
@@ -34,7 +34,7 @@ struct CopyRisk {
     /// where Time Machine has removed them all.
     struct Holders {
         std::vector<BrowseBackup> heldBy; // oldest first
-        BrowseBackup lastCopy;            // the newest one that certainly does
+        BrowseBackup lastCopy;            // the newest backup that certainly holds it
     };
     static std::optional<Holders> holders(const FileHistory& history, std::size_t version, const BrowseBackup& end);
 

@@ -14,7 +14,7 @@ namespace corvane {
 
 struct FileHistory;
 
-/// How a copy that these backups hold will be lost; nothing where no loss can be foreseen.
+/// How a copy that these backups hold will be lost; nothing where no loss can be predicted.
 std::optional<ThinningRules::Loss> lossOfCopies(const std::vector<BrowseBackup>& heldBy, const ThinningRules& rules,
     const std::optional<OldestDeletions>& deletions);
 

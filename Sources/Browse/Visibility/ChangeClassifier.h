@@ -10,7 +10,7 @@
 namespace corvane {
 
 /// How changes are shown: as the file manager shows their items, unless the user chose otherwise. A value; copies share
-/// what is remembered of folders.
+/// the folder cache.
 class ChangeClassifier {
 public:
     /// Without a `finder` only names count.
@@ -20,13 +20,13 @@ public:
     const FolderOverrides& overrides() const { return overrides_; }
     const std::shared_ptr<FinderVisibility>& finder() const { return finder_; }
 
-    /// Of an item, wherever it was before.
+    /// The placement of an item, regardless of where it was moved from.
     Placement placement(const std::string& path, bool isFolder) const;
-    /// Of a change: what moved from a visible place into a hidden one stays in view.
+    /// The placement of a change: a move from a visible place to a hidden one stays visible.
     Placement placement(const BrowseChange& change) const;
     BrowseChange apply(BrowseChange change) const;
 
-    /// Of an item, wherever it was before.
+    /// Regardless of where the item was moved from.
     bool isHidden(const std::string& path, bool isFolder) const { return placement(path, isFolder).hidden.has_value(); }
 
 private:

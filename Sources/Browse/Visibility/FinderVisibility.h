@@ -25,8 +25,8 @@ struct Placement {
     friend bool operator==(const Placement&, const Placement&) = default;
 };
 
-/// Whether the file manager hides an item, and in which package it lies. What was learnt of a folder is remembered, so
-/// that many changes cost one look at each folder. May be used from several threads.
+/// Whether the file manager hides an item, and in which package it lies. Folders' flags are cached, so each folder is
+/// probed once. Thread-safe.
 class FinderVisibility {
 public:
     static constexpr std::size_t defaultMemoLimit = 50'000; // folders
@@ -39,8 +39,8 @@ public:
 
     Placement placement(const std::string& path, bool isFolder);
 
-    /// Looks again at the remembered folders: true when older answers may no longer hold. Whoever keeps answers asks
-    /// before using them.
+    /// Probes the cached folders again; true if earlier results may be stale. Callers that cache results call it before
+    /// using them.
     bool revalidate();
 
 private:
@@ -50,7 +50,7 @@ private:
         SharedOptional<HiddenReason> hidden;
         SharedOptional<std::string> package;
         bool isOnDisk = false;
-        std::optional<Flags> seen; // absent where nobody looked
+        std::optional<Flags> seen; // absent if not probed
     };
 
     bool isStop(const std::string& path) const;
@@ -65,8 +65,8 @@ private:
 
     std::mutex lock_; // guards what follows; never held while the probe works
     std::unordered_map<std::string, Facts> folders_;
-    std::uint64_t epoch_ = 0; // grows whenever the memory is emptied
-    bool wasFull_ = false;    // and was emptied for that, since the last `revalidate`
+    std::uint64_t epoch_ = 0; // incremented whenever the cache is cleared
+    bool wasFull_ = false;    // the cache overflowed since the last `revalidate`
 };
 
 } // namespace corvane

@@ -18,8 +18,8 @@ enum class ChangeVisibility { shown, hidden };
 /// The names are stored.
 constexpr auto caseNames(ChangeVisibility) { return std::to_array<std::string_view>({"mine", "background"}); }
 
-/// What the user chose to show or to hide, against the file manager's rules. A path without a choice follows these.
-/// Paths are compared canonically, and a match is answered in the spelling that was asked for.
+/// What the user chose to show or to hide, against the file manager's rules. A path without a choice follows those
+/// rules. Paths are compared canonically, and a match is returned in the caller's spelling.
 struct FolderOverrides {
     using Choices = std::map<std::string, ChangeVisibility, std::less<>>;
     using Choice = std::pair<std::string, ChangeVisibility>; // with the path for which it was made
@@ -55,7 +55,7 @@ struct FolderOverrides {
     /// Whether there may be a choice for this folder: none for the root and the home folder.
     static bool isOverridableFolder(const std::string& path, const std::string& home);
 
-    /// Thrown for stored choices that can't be read. It tells nothing of the paths in them.
+    /// Thrown for stored choices that can't be read. Its text contains no paths.
     class DecodingError : public std::runtime_error {
     public:
         using std::runtime_error::runtime_error;

@@ -6,8 +6,8 @@
 
 namespace corvane {
 
-/// Whether a changed path is worth keeping when there are too many: a quick answer that looks at names and the user's
-/// choices alone, since it is asked of every path that changed.
+/// Whether a changed path is worth keeping when there are too many: a fast test of only the names and the user's
+/// choices, since it runs for every changed path.
 bool isShownByName(std::string_view path, std::string_view home, const FolderOverrides& overrides);
 
 } // namespace corvane

@@ -13,23 +13,23 @@
 
 namespace corvane {
 
-/// Time Machine's status for all of the process: the last one that was read, whether the running backup gets on, and
-/// when a backup ends.
+/// Time Machine's status for the whole process: the last status read, stall detection, and a callback for the end of a
+/// backup.
 class BackupStatusMonitor final : public BackupActivity {
 public:
     using Read = std::function<TMStatus()>; // may throw
 
     BackupStatusMonitor(Read read, platform::Clock now, const BackupProgressTracker::Thresholds& thresholds = {});
 
-    /// Reads the status. Of several reads at once the one that began last is remembered.
+    /// Reads the status. Of concurrent reads, the one that began last is kept.
     bool isBackupRunning() override;
     /// Nothing after a read that failed.
     std::optional<Reading> last() const override;
     void onBackupEnd(std::function<void()> action) override;
 
-    /// Takes a status that somebody else read into account for `progress`.
+    /// Feeds a status that was read elsewhere to the stall detection of `progress`.
     void recordProgress(const TMStatus& status, std::optional<platform::Time> readAt = std::nullopt);
-    /// Whether the running backup stands still.
+    /// The running backup's stall, if it has stalled.
     std::optional<BackupStall> progress() const;
 
     /// The last status, if it is no older than `maxAge` seconds; `runningMaxAge` may set a lower limit for the time

@@ -12,8 +12,8 @@
 
 namespace corvane {
 
-/// Takes samples of the event position, and knows how often that is worth while: closely around a backup's snapshot,
-/// seldom otherwise. Times are in seconds.
+/// Samples the event position and chooses the sampling interval: short around a backup's snapshot, long otherwise.
+/// Times are in seconds.
 struct BoundarySampler {
     static constexpr double afterSnapshotSettle = 15;
 
@@ -23,21 +23,21 @@ struct BoundarySampler {
     double idleInterval = 60; // while no backup runs, and after a failure
     double busyInterval = 1;  // while a backup runs, until it is well past its snapshot
     double runningInterval = 10;
-    double busyWindow = 180; // for so long a backup counts as not yet past its snapshot, whatever it says
+    double busyWindow = 180; // minimum time of fast sampling, whatever the backup's phase
 
     /// Whether Time Machine enters this phase of a backup only after it has taken the snapshot.
     static bool isAfterSnapshot(std::string_view phase);
 
     struct Outcome {
         bool backupRunning = false;
-        bool wrote = false; // false while the event store can't be told
+        bool wrote = false; // false while the event store's UUID is unknown
 
         friend bool operator==(const Outcome&, const Outcome&) = default;
     };
     /// Throws what the store throws.
     Outcome sample(const platform::Clock& now) const;
 
-    /// For whoever doesn't follow a backup's phases: whether one runs, and the seconds to the next sample.
+    /// For callers that don't track a backup's phases: whether a backup runs, and the seconds to the next sample.
     std::pair<bool, double> sampleAndInterval(const platform::Clock& now) const;
 
     /// From one sample to the next.

@@ -16,8 +16,8 @@
 
 namespace corvane {
 
-/// Samples the event position from its start to its stop, in the rhythm of Time Machine's backups, and prunes old
-/// samples while no backup runs. Owned by a shared pointer, since scheduled work holds it weakly.
+/// Samples the event position from its start to its stop, faster during Time Machine's backups, and prunes old samples
+/// while no backup runs. Owned by a shared pointer, since scheduled work holds it weakly.
 class BoundarySamplingLoop : public std::enable_shared_from_this<BoundarySamplingLoop> {
 public:
     struct State {
@@ -47,7 +47,7 @@ public:
 
     /// The first sample is taken at once. A loop starts once, and never after its stop.
     void start();
-    /// A step that is running ends; no other begins.
+    /// A running step finishes; no further step begins.
     void stop();
 
     State state() const;

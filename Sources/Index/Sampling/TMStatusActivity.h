@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// Asks `tmutil` each time and remembers nothing: it sees no backup end.
+/// Asks `tmutil` at each call and keeps no state, so it never reports the end of a backup.
 class TMStatusActivity final : public BackupActivity {
 public:
     bool isBackupRunning() override;

@@ -26,7 +26,7 @@ private:
 class ChangeIndexReadOnlyError : public std::runtime_error {
 public:
     enum class Reason {
-        olderSchema, // a writing opening brings it up to date
+        olderSchema, // opening it for writing migrates it
         newerSchema,
         missing,
         noIndex,

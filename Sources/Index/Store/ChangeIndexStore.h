@@ -36,14 +36,14 @@ namespace corvane {
 
 class IndexMigration;
 
-/// The change index in the store file: the backups that it knows, what each of them changed (one change set a scope and
-/// backup, with an entry for every changed path), and what was learned about backups on the way.
+/// The change index in the store file: the backups that it knows, what each of them changed (one change set per scope
+/// and backup, with an entry for every changed path), and what was learned about backups on the way.
 ///
-/// Any thread may call it. Each operation holds the store's lock, which is recursive, and sees or changes the file at
-/// one moment; several belong together inside a `Reading`. Failures are `StoreError`s, and then nothing is changed.
+/// Thread-safe. Each operation holds the store's recursive mutex and is atomic; a `Reading` puts several reads into one
+/// transaction. Failures throw `StoreError` and change nothing.
 ///
-/// Some reads never fail: what can't be read is missing from their answer, which is right for what is only shown.
-/// Whatever decides about a deletion or a write uses the forms whose names begin with "checked".
+/// Some reads never throw and leave out what can't be read; they are for display only. Code that decides about a
+/// deletion or a write must use the forms whose names begin with "checked".
 class ChangeIndexStore final : public BoundarySampleSink {
 public:
     using StoreError = ChangeIndexError;
@@ -54,7 +54,7 @@ public:
     static constexpr std::int64_t noLimit = std::numeric_limits<std::int64_t>::max();
 
     /// Opens the store file for reading and writing, creates it where it is missing, and brings an older index up to
-    /// date, which may take a while. ":memory:" is an index of its own.
+    /// date, which may take a while. ":memory:" gives a private in-memory index.
     explicit ChangeIndexStore(const std::string& path, MigrationOptions options = {});
     ~ChangeIndexStore() override;
 
@@ -62,20 +62,19 @@ public:
     /// Opens an index of exactly the current version, else throws `ReadOnlyOpenError`. Nothing is written.
     static std::unique_ptr<ChangeIndexStore> openReadOnly(const std::string& path);
 
-    /// The scope of one consistent read: all that this thread reads from the store until its end belongs to one moment,
-    /// and no other thread uses the store meanwhile. Scopes may lie in one another; nothing can be written inside of
-    /// them.
+    /// A read transaction that also holds the store's mutex: all reads of this thread see one state of the file, and
+    /// other threads wait. Scopes may be nested; nothing can be written inside one.
     class Reading;
     [[nodiscard]] Reading read();
 
-    /// Moves the write-ahead log into the file; false where others still need it. It never waits for them.
+    /// Checkpoints and truncates the write-ahead log without waiting; false if another connection still needs the log.
     bool truncateWAL();
 
     // MARK: Backups
 
     /// Records a backup under its key. A boundary that is known exactly is never replaced by an estimated one.
     void upsertBackups(std::int64_t key, const BackupPoint& point);
-    /// The same under the key of the backup's own date; a backup without an event ID is left out.
+    /// Like `upsertBackups`, under the key of the backup's own date. A backup without an event ID is skipped.
     void saveBackup(const BackupPoint& point);
     /// In the order of their keys.
     std::vector<BackupPoint> readBackups();
@@ -95,11 +94,11 @@ public:
     /// By destination.
     using OldestBackupChecks = std::map<std::string, BackupSpan::Known>;
     OldestBackupChecks oldestBackupChecks();
-    /// Adds the moves and replaces the checks of their destinations; a check that says no time is left out.
+    /// Adds the moves and replaces the checks of their destinations; a check without a time is skipped.
     void recordOldestBackup(const std::vector<BackupSpan::Move>& moves, const OldestBackupChecks& checks);
     /// Observed at `since` or later, in the order of observation.
     std::vector<BackupSpan::Move> oldestBackups(platform::Time since);
-    /// For queries of their own over `oldest_backups` that select all its columns in the order of the table.
+    /// For custom queries that select all columns of `oldest_backups` in the table's order.
     static std::optional<BackupSpan::Move> decodeOldestBackupRow(const platform::Query& row);
 
     // MARK: Items read in backups
@@ -107,7 +106,7 @@ public:
     void saveBackupReads(const std::vector<BackupObservation>& observations);
     std::vector<BackupObservation> backupReads(const std::string& path);
     std::set<std::int64_t> backupReadKeys();
-    /// Forgets what was read in backups other than these; no backups at all is taken for a mistake.
+    /// Deletes the stored reads of all backups but `keep`. An empty `keep` deletes nothing.
     std::int64_t pruneBackupReads(const std::set<std::int64_t>& keep);
 
     // MARK: Change sets
@@ -124,10 +123,10 @@ public:
     /// The backup keys at which change sets begin or end, and the newest at which one ends.
     std::pair<std::set<std::int64_t>, std::optional<std::int64_t>> setEndKeys();
 
-    /// Stores the set in place of the one that its scope has for the same newer backup. The answers carry the set's ID
-    /// and the number of its entries.
+    /// Stores the set in place of the one that its scope has for the same newer backup. The returned records carry the
+    /// set's ID and the number of its entries.
     ChangeSetRecord replaceSet(const ChangeSetRecord& record, const std::vector<ChangeEntry>& entries);
-    /// Nothing where a complete set is there, which stays.
+    /// Like `replaceSet`, but keeps an existing complete set and then returns nothing.
     std::optional<ChangeSetRecord> replaceSetUnlessComplete(
         const ChangeSetRecord& record, const std::vector<ChangeEntry>& entries);
     using SetWithEntries = std::pair<ChangeSetRecord, std::vector<ChangeEntry>>;
@@ -139,7 +138,7 @@ public:
     std::optional<std::int64_t> saveScanSet(const ChangeSetRecord& record);
     /// Fails when the set has been replaced since it was begun.
     void appendEntries(const std::vector<ChangeEntry>& entries, std::int64_t setID);
-    /// Gives a begun set the record's outcome; false when it has been replaced since.
+    /// Completes a set begun by `saveScanSet` with the record's outcome; false if the set has been replaced since.
     bool finishScanSet(std::int64_t setID, const ChangeSetRecord& record);
 
     /// Deletes the scope's sets for newer backups that aren't in `keep`. Sets deleted before a failure stay deleted.
@@ -155,10 +154,10 @@ public:
 
     /// How to find a set's entries below a folder.
     enum class EntryPlan { cheapest, walkFolder, scanSet };
-    /// Those at and below `folder`, which is given as the index stores paths; without a folder, all.
+    /// The entries at and below `folder`, which must be normalised as in the index; without a folder, all.
     std::vector<ChangeEntry> readEntriesBelow(std::int64_t setID, const EntryFilter& filter,
         const std::optional<std::string>& folder, EntryPlan plan = EntryPlan::cheapest);
-    /// The first `limit` of them; any form of the folder's path will do.
+    /// The first `limit` entries at and below the folder, whose path needn't be normalised.
     std::vector<ChangeEntry> filteredEntries(std::int64_t setID, const EntryFilter& filter,
         const std::optional<std::string>& folder, std::int64_t limit = noLimit, EntryPlan plan = EntryPlan::cheapest);
 
@@ -201,23 +200,23 @@ public:
     /// Every move in a complete set, in no order.
     std::vector<MovedPath> moves();
 
-    /// Those of the paths of which anything is known in a backup, packages with changed contents among them.
+    /// The subset of `paths` that has any history in a backup, including packages with changed contents.
     std::set<std::string> pathsWithHistory(const std::vector<std::string>& paths);
 
     // MARK: Search
 
     /// Paths whose last component contains one of the texts and that a complete set changed (or packages in which one
-    /// changed something), in the order of their bytes, beginning behind `after`. Only A to Z match in both cases.
+    /// changed something), in the order of their bytes, starting after `after`. Matching ignores case only for A to Z.
     std::vector<PathMatch> searchPaths(
         const std::vector<std::string>& forms, const std::optional<std::string>& after, std::int64_t limit);
     std::vector<std::string> searchPathStrings(const std::string& text, std::int64_t limit);
 
     // MARK: Destinations
 
-    /// Whether destinations are tagged: from the first run on that met several of them.
+    /// Whether destinations are tagged, which begins with the first run that meets several of them.
     bool tagTablesExist();
     bool checkTagTables(platform::Time now);
-    /// The next check looks into the file again.
+    /// Makes the next `tagTablesExist` query the file again.
     void forgetTagTablesCheck();
     bool tagTablesSeen() const;
 
@@ -225,7 +224,8 @@ public:
     std::optional<DestinationTags> loadDestinationTags();
     std::optional<std::vector<ListedBackup>> listedBackups();
 
-    /// Begins to tag destinations, with what the list and the change sets tell of the past. False when it had begun.
+    /// Begins to tag destinations, with what the list and the change sets tell of the past. False if tagging had
+    /// already begun.
     bool storeDestinationTags(const MergedBackupList& list, platform::Time now);
     void applyDestinationTagChanges(const std::vector<DestinationTagChange>& changes);
     /// Remembers the destinations of backups that their own lists have.
@@ -251,7 +251,7 @@ public:
     std::int64_t sampleCount();
     static std::optional<std::int64_t> sampleCountInFile(const std::string& path);
 
-    /// A stretch of time without its ends; without a lower end it has no beginning.
+    /// An open interval of time; without a lower end it is unbounded.
     struct TimeGap {
         std::optional<platform::Time> lower;
         platform::Time upper;
@@ -268,11 +268,12 @@ public:
 
     struct Collection {
         std::int64_t batch = 20'000; // paths looked at in one transaction
-        double budget = 0.2;         // seconds that one may take
-        double pause = 0.1;          // seconds between two, in which others may write
+        double budget = 0.2;         // seconds per transaction
+        double pause = 0.1;          // seconds between transactions, for other writers
         std::function<void(double seconds)> observer;
     };
-    /// Removes paths that no entry uses any more; how many. The caller must not hold the store.
+    /// Garbage-collects the paths that no entry uses, and returns their number. The caller must not hold the store's
+    /// lock.
     std::int64_t collectUnusedPaths(const Collection& collection);
     std::int64_t collectUnusedPaths() { return collectUnusedPaths(Collection()); }
     std::int64_t pathCount();
@@ -284,11 +285,11 @@ public:
     bool collectsPathsAfterWrites = true;
     PathSearch::Limits searchLimits;
 
-    /// Failures that tests ask for.
+    /// Fault injection for tests.
     struct Faults {
         std::function<void(std::int64_t position)> replaceSet; // called by `writeSet`: -1, then after each part
         std::function<void()> deleteSets;                      // called at the end
-        int tagLookups = 0;                                    // so many look-ups of the tag tables fail
+        int tagLookups = 0;                                    // this many look-ups of the tag tables fail
     };
     Faults faults;
 
@@ -326,7 +327,7 @@ public:
 
 private:
     std::unique_lock<std::recursive_mutex> lock_;
-    std::optional<platform::Transaction> transaction_; // none inside another one
+    std::optional<platform::Transaction> transaction_; // absent in a nested scope
 };
 
 inline ChangeIndexStore::Reading ChangeIndexStore::read() { return Reading(*this); }

@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// The scope of one write: the store's lock and a write transaction. What isn't committed by its end never happened.
+/// Holds the store's lock and a write transaction, which is rolled back unless it is committed.
 class ChangeIndexStore::Writing {
 public:
     explicit Writing(ChangeIndexStore& store) : lock_(store.lock_), transaction_(store.database_)
@@ -19,8 +19,8 @@ private:
     platform::Transaction transaction_;
 };
 
-/// Made before a `Writing`: when that has ended, in whatever way, unused paths are collected. The write's outcome
-/// stands if that fails.
+/// A scope guard that collects unused paths. Declare it before a `Writing`, so that it runs after the write, successful
+/// or not. A failed collection doesn't affect the write.
 class ChangeIndexStore::CollectionAfterwards {
 public:
     explicit CollectionAfterwards(ChangeIndexStore& store) : store_(store) {}

@@ -29,13 +29,13 @@ public:
     ChangeEntry entry(const platform::Query& row, int column, std::string path);
 
     void all(std::int64_t setID, const std::string& condition, const Visit& visit);
-    /// Those of the folder and of what lies below it, found from the folder's side.
+    /// Visits the entries at and below the folder by walking the folder's subtree.
     void walk(std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path,
         const Visit& visit);
-    /// The same, found from the set's side.
+    /// Visits the same entries as `walk` by scanning the set.
     void scan(std::int64_t setID, const std::string& condition, PathTree::ID folder, const std::string& path,
         const Visit& visit);
-    /// Which of the two has less to look at.
+    /// Whether `walk` has fewer rows to read than `scan`.
     bool prefersWalk(std::int64_t setID, PathTree::ID folder);
 
 private:

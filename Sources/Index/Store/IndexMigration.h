@@ -10,8 +10,8 @@
 
 namespace corvane {
 
-/// Creates the index's tables and brings those of older versions up to date. Several processes may do so at once, and
-/// any of them may end at any moment: the next one goes on from there.
+/// Creates the index's tables and migrates older versions. Several processes may run it concurrently, and an
+/// interrupted migration resumes at the next run.
 class IndexMigration {
 public:
     static constexpr std::int64_t currentVersion = 7;
@@ -25,7 +25,7 @@ public:
 
     /// Deletes what the conversion to paths by ID has left of the old entries. False when there was nothing left.
     bool dropOldEntries();
-    /// Gives free pages back to the file system, where the file is made for it.
+    /// Returns free pages to the file system, if the file has incremental auto-vacuum.
     void vacuum();
 
 private:

@@ -15,9 +15,9 @@ struct IndexMigrationOptions {
     double pause = 0.1;                // seconds between two transactions
     bool nameIndex = true;             // whether names get a full-text index, where SQLite offers it
 
-    /// For tests: the conversion fails after so many unfinished chunks. What is converted stays.
+    /// For tests: the conversion fails after this many unfinished chunks, keeping what it has converted.
     std::optional<std::int64_t> stopAfterChunks;
-    /// Told of each transaction and of how many seconds it took.
+    /// Called after each transaction, with its duration.
     std::function<void(std::string_view label, double seconds)> onTransaction;
 };
 

@@ -7,7 +7,7 @@ namespace corvane {
 
 /// The full-text index over the names of the index's paths. An index that was converted without it never gets one.
 struct PathNames {
-    /// Whether this build's SQLite can keep it.
+    /// Whether this build's SQLite supports the full-text index.
     static bool isAvailable();
     static bool exist(platform::Database& database);
 

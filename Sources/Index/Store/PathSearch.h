@@ -13,10 +13,10 @@
 
 namespace corvane {
 
-/// Finds changed paths by their names, a page at a time. Of three ways it takes the first that stays within its limits:
-/// the full-text index over all names, a walk in the order of the answer that ends with the page, and a look at every
-/// name, whose answer is kept for the next pages. It works on its owner's connection, inside a read transaction.
-/// Inside cancelled `BlockingWork` it throws `platform::TaskCancelled`.
+/// Finds changed paths by their names, a page at a time. It uses the first of three plans that stays within its limits:
+/// the full-text index, a tree walk in result order that stops when the page is full, and a full scan of the names,
+/// whose result is cached for the next pages. It works on its owner's connection, inside a read transaction. Inside
+/// cancelled `BlockingWork` it throws `platform::TaskCancelled`.
 class PathSearch {
 public:
     struct Limits {

@@ -8,8 +8,7 @@ namespace corvane {
 
 class ChangeIndexStore;
 
-/// The change index of a store file for somebody who only reads it, opened when it is first needed and kept from then
-/// on. Any thread may ask.
+/// A read-only connection to a store's change index, opened lazily and then kept. Thread-safe.
 class ReadOnlyIndex {
 public:
     explicit ReadOnlyIndex(std::string path) : path_(std::move(path)) {}

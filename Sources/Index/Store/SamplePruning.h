@@ -10,14 +10,15 @@ namespace corvane {
 
 class ChangeIndexStore;
 
-/// Forgets old samples, all but those that place a snapshot which is still there. Times are in seconds.
+/// Deletes old samples, except those that place a snapshot which still exists. Times are in seconds.
 struct SamplePruning {
     std::shared_ptr<ChangeIndexStore> store;
     std::shared_ptr<LocalSnapshotSource> localSnapshots;
     double retention = 259200;
     double interval = 86400; // from one pruning to the next
 
-    /// Answers how many are gone. Throws what the snapshots' source and the store throw, and then all are still there.
+    /// Returns the number of deleted samples. Throws what the snapshot source or the store throws, and then deletes
+    /// nothing.
     std::int64_t prune(platform::Time now) const;
 };
 

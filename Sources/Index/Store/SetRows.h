@@ -5,7 +5,7 @@
 
 namespace corvane {
 
-/// How change sets lie in their table.
+/// The mapping between change set records and table rows.
 struct SetRows {
     /// What a query over `change_sets s` selects for a record.
     static constexpr const char* columns =
@@ -13,7 +13,7 @@ struct SetRows {
         "s.method, s.status, s.rescan, s.built_at, s.note, s.entry_count";
     static constexpr int columnCount = 16;
 
-    /// The record whose columns come first in the row. What isn't understood reads as the least that it can mean.
+    /// The record whose columns come first in the row. Unknown values are read as their weakest meaning.
     static ChangeSetRecord record(const platform::Query& row);
 
     /// Adds the row and gives its ID.

@@ -18,7 +18,7 @@ public:
 
     /// Deletes the set of this scope and newer backup, if there is one. Its paths may be unused from then on.
     void remove(const std::string& scope, std::int64_t newerKey);
-    /// Stores the set with its entries, whose number the answer carries with the set's ID.
+    /// Stores the set with its entries. The returned record has the set's ID and its number of entries.
     ChangeSetRecord insert(const ChangeSetRecord& record, const std::vector<ChangeEntry>& entries);
     /// Fails when the set has an entry for one of the paths.
     void insertEntries(const std::vector<ChangeEntry>& entries, std::int64_t setID);

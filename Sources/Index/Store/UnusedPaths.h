@@ -8,15 +8,15 @@
 
 namespace corvane {
 
-/// The paths that may have lost their last use (table `paths_gc`), and their removal. It works on its owner's
-/// connection and under its owner's lock.
+/// Garbage collection of paths; the candidates are in the table `paths_gc`. It works on its owner's connection and
+/// under its owner's lock.
 class UnusedPaths {
 public:
     UnusedPaths(platform::Database& database, PathTree& tree) : database_(database), tree_(tree) {}
 
     bool hasCandidates();
-    /// Takes up to `batch` candidates, for about `budget` seconds, and removes those that nothing uses, with the
-    /// folders that are left without contents; how many. Runs in a write transaction.
+    /// Takes up to `batch` candidates, for about `budget` seconds, and removes the unused ones, with the folders that
+    /// become empty. Returns their number. Runs in a write transaction.
     std::int64_t collectRound(std::int64_t batch, double budget);
 
 private:

@@ -11,8 +11,8 @@
 
 namespace corvane {
 
-/// Keeps the account of one delivery of events into the journal, live or replayed from the history: up to which event
-/// ID the journal holds all of them, and what is missing after that. Safe to use from several threads.
+/// Tracks the completeness of one delivery of events into the journal, live or replayed: up to which event ID the
+/// journal has every event, and which range may be missing after that. Thread-safe.
 class CoverageTracker {
 public:
     enum class Delivery { live, history };
@@ -22,7 +22,7 @@ public:
         std::int64_t failedBatches = 0;
         std::int64_t otherBreaks = 0;      // event IDs that wrapped, watched folders that moved
         std::optional<EventRange> covered; // the journal holds every event of it
-        std::optional<EventRange> gap;     // may be missing
+        std::optional<EventRange> gap;     // its events may be missing
         std::optional<std::uint64_t> lowestDrop;
         std::int64_t kernelDrops = 0; // among the drops: lost for good
         std::optional<std::uint64_t> lowestKernelDrop;
@@ -43,13 +43,13 @@ public:
     void recordFailedBatch(const std::vector<ChangeEvent>& batch);
     void recordNotice(const FSEventRecorder::Notice& notice);
 
-    /// The account up to `head`. The first call closes it; later ones answer the same.
+    /// The summary up to `head`. The first call ends the tracking; later calls return the same summary.
     Summary finish(std::optional<std::uint64_t> head);
 
-    /// Where the events begin that the first kernel drop has cost.
+    /// The start of the hole that the first kernel drop caused.
     std::optional<std::uint64_t> kernelHoleFrom() const;
 
-    /// The last ID before `id` that can still be held; an `id` of 0 says that all after `start` is in doubt.
+    /// The last ID before `id` that can still count as covered. An `id` of 0 puts everything after `start` in doubt.
     static std::uint64_t positionBefore(std::uint64_t start, std::uint64_t id);
 
 private:
@@ -62,7 +62,7 @@ private:
 
     mutable std::mutex lock_;
     std::uint64_t lastStored_;
-    std::optional<std::uint64_t> brokenAt_; // the delivery is whole up to here
+    std::optional<std::uint64_t> brokenAt_; // the delivery is complete up to here
     std::optional<std::uint64_t> kernelHoleFrom_;
     Summary counts_; // without its ranges
     std::optional<Summary> summary_;

@@ -17,7 +17,7 @@ class EventSource {
 public:
     virtual ~EventSource() = default;
 
-    /// 0 while the event service can't be reached and never could.
+    /// 0 if the event service has never been reached.
     virtual std::uint64_t currentEventID() const = 0;
     /// Names the history that the event IDs belong to.
     virtual std::optional<std::string> storeUUID() const = 0;
@@ -26,21 +26,21 @@ public:
     virtual std::shared_ptr<LiveEventStream> liveStream(const std::vector<std::string>& paths, std::uint64_t since,
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice) const = 0;
 
-    /// Blocks until the history since `since` has gone through the handlers: the ID at which it was done, or nothing
-    /// when the deadline passed first. Throws when the replay can't be started.
+    /// Replays the history after `since` through the handlers, blocking. Returns the ID of the history-done mark, or
+    /// nothing if the deadline passed first. Throws if the replay can't be started.
     virtual std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice,
         const MovingDeadline& deadline) const = 0;
-    /// The same for `timeout` seconds.
+    /// With a deadline `timeout` seconds from now.
     std::optional<std::uint64_t> replay(const std::vector<std::string>& paths, std::uint64_t since,
         FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice, double timeout) const
     {
         return replay(paths, since, std::move(onEvents), std::move(onNotice), platform::events::deadlineAfter(timeout));
     }
 
-    /// Blocks until the history has told its oldest event or the deadline has passed.
+    /// Blocks until the history's oldest event is known or the deadline has passed.
     virtual OldestHistoryProbe::Answer oldestHistory(const MovingDeadline& deadline) const = 0;
-    /// The same for 30 seconds.
+    /// With a deadline 30 seconds from now.
     OldestHistoryProbe::Answer oldestHistory() const { return oldestHistory(platform::events::deadlineAfter(30)); }
 };
 

@@ -16,12 +16,12 @@
 
 namespace corvane {
 
-/// One stream of the event service: where a change of the file system enters the engine. It turns what the stream
-/// delivers into change events and notices and hands them to its owner's two functions, which run on the recorder's own
-/// queue, or on that of a short-lived recorder while this one catches up. They must not stop or release the recorder.
+/// One stream of the event service, where file system changes enter the engine. It converts the stream's entries into
+/// change events and notices and passes them to two handlers. The handlers run on the recorder's queue (on a temporary
+/// recorder's queue during `stopCatchingUp`) and must not stop or release the recorder.
 class FSEventRecorder final : public LiveEventStream {
 public:
-    /// What the stream says of itself.
+    /// A status notice of the stream, as opposed to a change.
     struct Notice {
         enum class Kind { historyDone, eventIDsWrapped, rootChanged, dropped, mount, unmount };
 
@@ -45,13 +45,13 @@ public:
         Kind kind_;
     };
 
-    /// Gets one delivery's events, never none, all of one source.
+    /// Gets the events of one delivery: at least one, all from the same source.
     using EventsHandler = std::function<void(std::vector<ChangeEvent>)>;
     using NoticeHandler = std::function<void(const Notice&)>;
-    /// Replays the history since an event ID; answers the ID at which it was done, or nothing.
+    /// Replays the history after an event ID. Returns the ID of the history-done mark, or nothing.
     using Replay = std::function<std::optional<std::uint64_t>(
         std::uint64_t since, EventsHandler onEvents, NoticeHandler onNotice)>;
-    /// Starts some source of events and answers how to stop it.
+    /// Starts a source of events and returns the function that stops it.
     using StartSource = std::function<std::function<void()>(EventsHandler onEvents, NoticeHandler onNotice)>;
 
     static constexpr std::uint64_t sinceNow = platform::events::sinceNow;
@@ -75,14 +75,14 @@ public:
     void stop(bool flush);
 
     /// Ends the stream, then replays what it may not have delivered. Where it can't prove that nothing was lost, it
-    /// sends a `dropped` notice for the first ID after the stream's start and answers false.
+    /// sends a `dropped` notice for the first ID after the stream's start and returns false.
     bool stopCatchingUp(const MovingDeadline& deadline, const Replay& replay = {}, const StartSource& probe = {});
     bool stopCatchingUp(double timeout);
 
     void stop() override { stopCatchingUp(15); }
     void stopUntil(const MovingDeadline& deadline) override { stopCatchingUp(deadline); }
 
-    /// Waits for the signal until the deadline, wherever that moves; false when it passed first.
+    /// Waits for the semaphore; false if the deadline, which may move, passed first.
     static bool waitForSignal(platform::Semaphore& semaphore, const MovingDeadline& deadline);
 
     /// Replays the history of `paths` and waits for its end: the ID at which the history was done, or nothing when the
@@ -109,7 +109,7 @@ private:
     std::uint64_t startID_ = 0;
     bool historyDone_;                     // on the queue
     std::vector<std::uint64_t> delivered_; // on the queue; IDs rise within a stream
-    platform::SerialQueue queue_;          // last: it ends before what its actions use
+    platform::SerialQueue queue_;          // last member: its actions use the others
 };
 
 } // namespace corvane

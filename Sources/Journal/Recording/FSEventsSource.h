@@ -4,7 +4,7 @@
 
 namespace corvane {
 
-/// The event service's answers for one volume.
+/// The production `EventSource`: the event service, for one volume.
 class FSEventsSource final : public EventSource {
 public:
     FSEventsSource(std::string volumePath, platform::Quality liveQuality, platform::Quality replayQuality)

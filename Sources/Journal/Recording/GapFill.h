@@ -16,9 +16,9 @@ namespace corvane {
 struct GapFill {
     enum class Outcome {
         covered, // all of it
-        partial, // only above `from`, where the history begins
-        upTo,    // only above `from` up to `last`
-        failed,  // nothing
+        partial, // covered only above `from`, where the history begins
+        upTo,    // covered only above `from` up to `last`
+        failed,  // nothing is covered
     };
 
     Outcome outcome = Outcome::failed;
@@ -34,13 +34,13 @@ struct GapFillReport {
     std::int64_t drops = 0;
     std::optional<std::uint64_t> lowestDrop;
     std::uint64_t liveHead = 0;     // the newest event when the replay began
-    bool brokeInHistory = false;    // the history itself says that it lost something there
-    std::optional<EventRange> hole; // what is lost for good, now recorded as such
+    bool brokeInHistory = false;    // the history has a drop marker in the gap
+    std::optional<EventRange> hole; // permanently lost, and now recorded as a hole
 
     friend bool operator==(const GapFillReport&, const GapFillReport&) = default;
 };
 
-/// Whom a gap fill asks. All but the first two may throw.
+/// The callbacks through which a gap fill reads the history and writes the journal. All but the first two may throw.
 struct GapHistory {
     std::function<std::uint64_t()> liveHead;
     std::function<std::optional<std::string>()> storeUUID; // null: the event store is not compared
@@ -49,12 +49,13 @@ struct GapHistory {
     std::function<std::optional<std::uint64_t>(
         std::uint64_t since, FSEventRecorder::EventsHandler onEvents, FSEventRecorder::NoticeHandler onNotice)>
         replay;
-    /// Makes a change of the journal, or throws when none may be made any more; null: makes it.
+    /// Runs a write to the journal, or throws if writes are no longer allowed. If null, writes run directly.
     std::function<void(const std::function<void()>& change)> write{};
 };
 
-/// Replays the history over a gap into the journal and claims for each scope what the replay can vouch for. Every
-/// problem is an outcome; nothing is thrown. `storeUUID` is the event store that the gap's IDs belong to.
+/// Replays the history over a gap into the journal and records, for each scope, the range that was replayed without
+/// loss as coverage. Never throws: problems are reported in the result. `storeUUID` is the event store that the gap's
+/// IDs belong to.
 GapFillReport fillGap(const EventRange& gap, JournalStore& journal, const std::vector<std::string>& scopes,
     const std::optional<std::string>& storeUUID, const GapHistory& history);
 

@@ -25,18 +25,18 @@ public:
 
     /// The gaps that the last run left in this event store. Throws when they can't be read.
     std::vector<EventRange> load(const std::optional<std::string>& storeUUID);
-    /// Starts the launch's list with these gaps, in the event store that was loaded, and says which it keeps.
+    /// Initialises this launch's list with these gaps of the loaded event store. Returns the gaps that it keeps.
     std::vector<EventRange> start(const std::vector<EventRange>& gaps);
-    /// The volume has another event store: nothing of the old one can be filled.
+    /// The volume has a new event store, so the old store's gaps can no longer be filled.
     void changeStore(const std::optional<std::string>& storeUUID);
 
     void add(const EventRange& gap);
     /// A loss that could not be recorded as a hole; this run does not try to fill it.
     void addUnrecordedHole(const EventRange& hole);
-    /// Whether the next launch will know of every gap. What could not be saved before is saved now.
+    /// Retries a failed save, and returns whether every gap is stored for the next launch.
     bool isSaved();
 
-    /// Sees to it that gaps are filled, not before `delay` seconds from now.
+    /// Schedules the filling of gaps, no earlier than `delay` seconds from now.
     void scheduleFill(double delay = 0);
     bool fillsPending() const;
     void describe(RecorderState& state) const;

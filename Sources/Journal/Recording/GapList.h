@@ -12,9 +12,9 @@
 
 namespace corvane {
 
-/// The event IDs that the journal lacks and the history may still hold, by their lower ends. A gap may be tried only so
-/// often in a launch; one that broke at the same place in several launches is stuck: it stays listed, but is left
-/// alone.
+/// The gaps (event IDs that the journal lacks and the history may still hold), sorted by their lower ends. Each gap has
+/// a limited number of attempts per launch. A gap whose fill broke off at the same place in several launches is
+/// "stuck": it stays listed, but is not tried again.
 class GapList {
 public:
     struct Gap {
@@ -33,10 +33,10 @@ public:
     const std::vector<Gap>& gaps() const { return gaps_; }
     std::vector<EventRange> ranges() const;
 
-    /// Adds a gap without the `excluded` ranges and the stuck gaps, one with what it touches. What is being filled is
-    /// not merged: whoever fills it looks for it again.
+    /// Adds a gap, minus the `excluded` ranges and the stuck gaps, and merges it with the gaps that it touches. The gap
+    /// being filled is never merged, because the filler looks it up again by its range.
     void add(const Gap& gap, const std::vector<EventRange>& excluded);
-    /// Answers the gap with exactly this range, which is not listed any more.
+    /// Removes and returns the gap with exactly this range.
     std::optional<Gap> remove(const EventRange& range);
     std::vector<EventRange> overlapping(const EventRange& range) const;
 
@@ -50,7 +50,7 @@ public:
 
     bool isStuck(std::uint64_t lower) const { return stuckCount(lower) >= stuckLaunches_; }
     std::int64_t stuckCount(std::uint64_t lower) const;
-    /// One more launch that broke there.
+    /// Counts one more launch whose fill broke off at `lower`, and returns the count.
     std::int64_t countStuck(std::uint64_t lower) { return ++stuck_[lower]; }
     void setStuckCounts(StuckCounts counts) { stuck_ = std::move(counts); }
     /// Forgets the counts of gaps that are not listed.

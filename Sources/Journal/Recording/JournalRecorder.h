@@ -25,10 +25,10 @@ class RecorderContext;
 
 /// Brings every event of the watched paths into the journal.
 ///
-/// It records the live stream in segments. When one ends, what it delivered without a break is claimed as coverage; the
-/// rest becomes a gap, which is filled from the event service's history, or a hole where the service itself lost
-/// something. So an event is in the journal, or it is known that it may be missing: across crashes, full disks and
-/// streams that break or hang.
+/// The live stream is recorded in segments. When a segment ends, the range that it delivered without loss is recorded
+/// as coverage; the rest becomes a gap, which is filled from the event service's history, or a hole where the service
+/// itself lost something. So an event is in the journal, or it is known that it may be missing: across crashes, full
+/// disks and streams that break or hang.
 ///
 /// One recorder works on a store at a time: its owner holds the store's recorder lock from before `start` until `stop`
 /// has returned. Owned by a shared pointer, since scheduled work holds it weakly.
@@ -43,12 +43,13 @@ public:
         std::shared_ptr<const EventSource> source, Configuration configuration,
         std::shared_ptr<SamplingScheduler> control, std::shared_ptr<SamplingScheduler> filler, platform::Clock now,
         EngineLog log);
-    /// Waits for a `stop` that could not finish in its time. Without one the next start finds what a crash leaves.
+    /// Waits for a `stop` that timed out. If `stop` was never called, the next start recovers as after a crash.
     ~JournalRecorder();
     JournalRecorder(const JournalRecorder&) = delete;
     JournalRecorder& operator=(const JournalRecorder&) = delete;
 
-    /// Starts recording, once. `startPoint` tells before which event ID nobody needs events; nothing: before now.
+    /// Starts recording, once. `startPoint` returns the event ID after which events are needed, or nothing for
+    /// "from now on".
     void start(const std::function<std::optional<std::uint64_t>()>& startPoint);
 
     /// Ends the segment, so that coverage reaches up to now, and begins the next one.
@@ -63,8 +64,8 @@ public:
     /// Whether the journal still waits for events from the history.
     bool fillsPending() const;
 
-    /// The ID up to which all `paths` are covered in an event store, each as far as its highest row; nothing where one
-    /// has none.
+    /// The ID up to which all `paths` are covered in an event store, going by each path's highest coverage row. Nothing
+    /// if a path has no row.
     static std::optional<std::uint64_t> coverageHead(const std::vector<JournalCoverage>& rows,
         const std::vector<std::string>& paths, const std::optional<std::string>& storeUUID);
 
@@ -99,7 +100,7 @@ private:
     bool isStopped_ = false;
     std::optional<std::uint64_t> startPoint_;
     std::optional<std::string> storeUUID_; // the event store that is recorded
-    std::function<bool()> endSegmentSoon_; // these two ask for a roll-over after a while; false: it is on its way
+    std::function<bool()> endSegmentSoon_; // both schedule a roll-over; false if one is already scheduled
     std::function<bool()> restartSoon_;
     std::shared_ptr<LiveSegment> segment_;
     std::shared_ptr<LiveEventStream> stream_; // of the segment

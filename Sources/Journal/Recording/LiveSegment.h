@@ -15,11 +15,11 @@
 
 namespace corvane {
 
-/// One run of a live stream: brings what the stream delivers into the journal and keeps account of it. The two
-/// functions are the stream's handlers; they may run on several queues in turn.
+/// One run of a live stream: writes the delivered events into the journal and tracks their coverage. The two public
+/// functions are the stream's handlers; they may run on different queues, but never concurrently.
 class LiveSegment {
 public:
-    /// Asks for the segment's end, since its delivery has broken. False where somebody has asked already.
+    /// Requests the end of the segment after a break in its delivery. False if that was already requested.
     using EndSoon = std::function<bool()>;
 
     LiveSegment(std::shared_ptr<RecorderContext> context, std::uint64_t start, std::optional<std::string> storeUUID,

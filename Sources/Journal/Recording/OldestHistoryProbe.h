@@ -18,14 +18,14 @@ struct OldestHistoryProbe {
 
     std::optional<Answer> answer; // nothing: not decided yet
 
-    /// What a delivery or a notice tells, as long as nothing is decided. True when it decided.
+    /// Feeds a delivery or a notice to an undecided probe. True if that decided it.
     bool noteEvents(const std::vector<ChangeEvent>& events);
     bool noteNotice(const FSEventRecorder::Notice& notice);
 
     /// Blocks until the history has answered or the deadline has passed. Throws `FSEventRecorder::RecorderError`.
     static Answer run(const MovingDeadline& deadline, int attempts);
     static Answer run(double timeout, int attempts);
-    /// The same over another source of events.
+    /// With another source of events.
     static Answer run(const MovingDeadline& deadline, int attempts, const FSEventRecorder::StartSource& start);
 
     friend bool operator==(const OldestHistoryProbe&, const OldestHistoryProbe&) = default;

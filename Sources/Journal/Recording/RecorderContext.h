@@ -16,8 +16,8 @@
 
 namespace corvane {
 
-/// What live recording and gap filling share: what they tell of themselves, and the right to write into the journal,
-/// which ends with the recorder's stop.
+/// What live recording and gap filling share: the published state, and a write gate for the journal that closes when
+/// the recorder stops.
 class RecorderContext {
 public:
     RecorderContext(std::shared_ptr<JournalStore> store, std::shared_ptr<const EventSource> source,
@@ -34,20 +34,21 @@ public:
     /// Logs an error and keeps it in the state.
     void fail(const std::string& text);
 
-    /// Changes the journal; false once the recorder has ended, when nothing is changed. Throws what `change` throws.
+    /// Runs a write to the journal. Once the recorder has ended it returns false without writing. Throws what `change`
+    /// throws.
     bool write(const std::function<void()>& change);
-    /// The same, but a failure is reported between `before` and `after`; false then, too.
+    /// Like `write`, but a failure is reported, its text between `before` and `after`, and returns false.
     bool write(const std::function<void()>& change, std::string_view before, std::string_view after = "");
 
     /// Publishes how far all watched paths are covered in this event store.
     void updateCoverageHead(const std::optional<std::string>& storeUUID);
 
-    /// The recorder is to end by then: whatever waits for the event source gives up.
+    /// Sets the shutdown deadline, at which all waits for the event source give up.
     void endBy(const platform::Deadline& deadline);
     bool isEnding() const;
-    /// `timeout` seconds from now, or when the recorder has to end, whatever comes first.
+    /// `timeout` seconds from now, or the shutdown deadline if that is earlier.
     MovingDeadline deadlineAfter(double timeout) const;
-    /// From now on nothing is written. Waits for a change that is being made.
+    /// Closes the write gate, waiting for a write in progress.
     void end();
 
 private:

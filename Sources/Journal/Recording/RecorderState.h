@@ -17,7 +17,7 @@ struct RecorderConfiguration {
     double dropSettleDelay = 60; // between a break of the live stream and the end of its segment
     double gapRetryDelay = 600;
     std::int64_t gapAttempts = 3;   // for each gap and launch
-    std::int64_t stuckLaunches = 3; // after so many that broke at the same place a gap is given up
+    std::int64_t stuckLaunches = 3; // launches that break at the same place until a gap is stuck
     double gapReplayTimeout = 3600;
     double restartDelay = 300; // after a live stream that did not start
 };

@@ -11,9 +11,9 @@
 
 namespace corvane {
 
-/// Which event IDs in the journal belong to which event store. A volume's new event store may number its events below
-/// those of the one before, so that the two can be told apart only by what each has claimed. Everything runs in the
-/// caller's transaction.
+/// Which event IDs in the journal belong to which event store. A volume's new event store may reuse the previous
+/// store's IDs, so the two can be distinguished only by the ranges that each has claimed as coverage or holes.
+/// Everything runs in the caller's transaction.
 class EventStoreClaims {
 public:
     explicit EventStoreClaims(const JournalStore::Guard& guard) : guard_(guard), database_(guard.database()) {}
@@ -24,21 +24,21 @@ public:
 
     /// The other event stores in coverage and holes, in order.
     std::vector<std::string> otherStores(const std::string& uuid) const;
-    /// Whether both have recorded the same folder. Event stores that have not are of different volumes.
+    /// Whether both event stores have recorded the same folder. If not, they belong to different volumes.
     bool sharesScope(const std::string& uuid, const std::string& other) const;
 
     struct Span {
         std::optional<std::uint64_t> lowest;
         std::optional<std::uint64_t> highest;
     };
-    /// Of an event store's coverage and holes.
+    /// The span of an event store's coverage and holes.
     Span storeSpan(const std::string& uuid) const;
     /// The highest ID that the current event store claims, its running recording and its gaps included.
     std::uint64_t claimedHead(const std::string& uuid) const;
-    /// The newest event of its running recording below the first ID that another event store claims; 0 where none
-    /// claims any.
+    /// The newest event of the store's open segment below the first ID that another event store claims; 0 if no other
+    /// store claims any.
     std::uint64_t openSegmentNewest(const std::string& uuid) const;
-    /// Why the newest ID that the event service gives for the current event store can't be true.
+    /// Why the event service's newest ID for the current event store is implausible; nothing if it is plausible.
     std::optional<std::string> liveHeadProblem(std::uint64_t head, const std::string& uuid) const;
 
     struct Events {

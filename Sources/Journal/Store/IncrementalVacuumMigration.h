@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-/// What came of the one-time conversion of an older store file that can't yet give free pages back bit by bit.
+/// The outcome of the one-time conversion of an older store file to SQLite's incremental auto-vacuum.
 namespace vacuum {
 
 struct Converted {

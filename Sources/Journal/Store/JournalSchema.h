@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-/// The layout of the journal's tables. Its version, in the journal's settings, only rises, and only when something is
-/// first used that earlier builds don't know: the prune log (3), holes (4).
+/// The layout of the journal's tables. The schema version, kept in the `meta` table, is raised only at the first use of
+/// a feature that earlier builds don't know: the prune log (3), holes (4).
 struct JournalSchema {
     static constexpr int pathIDs = 2;
     static constexpr int pruneLog = 3;

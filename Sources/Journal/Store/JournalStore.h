@@ -28,12 +28,12 @@ namespace corvane {
 
 /// The journal of recorded changes: a connection to its tables in the store file.
 ///
-/// Safe to use from several threads: an operation takes the store's lock itself. One that takes a `Guard` expects the
-/// lock held, so that several can be combined. The lock is not recursive: whoever holds a guard calls only such
-/// operations. Failures are `JournalStore::StoreError`; operations that answer "nothing" instead say so, are meant for
-/// what is only shown, and have a form with a guard that fails.
+/// Thread-safe: each operation takes the store's mutex. Overloads with a `Guard` expect the mutex held, so that several
+/// can be combined. The mutex is not recursive, so the holder of a guard may call only those overloads. Failures throw
+/// `JournalStore::StoreError`. Operations documented to return an empty result on failure are for display only; their
+/// `Guard` overloads throw.
 ///
-/// Event IDs are unsigned; SQLite keeps their bits.
+/// Event IDs are unsigned; SQLite stores their bit patterns.
 class JournalStore final : public JournalSource {
 public:
     using EventRange = corvane::EventRange;
@@ -43,14 +43,14 @@ public:
     using RetiredStorePurge = corvane::RetiredStorePurge;
     using IncrementalVacuumMigration = corvane::IncrementalVacuumMigration;
 
-    /// "journal store: " and, as a rule, SQLite's words.
+    /// `what` is "journal store: " followed, usually, by SQLite's message.
     class StoreError : public platform::DatabaseError {
     public:
         StoreError(int code, const std::string& problem);
         const std::string message; // the problem alone
     };
 
-    /// The store's lock, held, and with it the connection.
+    /// Holds the store's mutex and gives access to the connection.
     class Guard {
     public:
         platform::Database& database() const { return store_->database_; }
@@ -71,18 +71,18 @@ public:
     /// its folder are created where they are missing. Without an exclusion the store leaves out the application's own
     /// files. A folder that can't be created is a `platform::SystemError`.
     explicit JournalStore(const std::string& path, std::optional<SelfExclusion> selfExclusion = std::nullopt);
-    /// The same for a file whose folder exists; backups are not told.
+    /// Opens for writing a file whose folder exists, without excluding it from backups.
     static std::unique_ptr<JournalStore> open(const std::string& path, SelfExclusion selfExclusion);
     static std::unique_ptr<JournalStore> openInMemory(SelfExclusion selfExclusion = {});
-    /// Changes nothing, whatever the file holds.
+    /// Never writes, not even to migrate an older layout.
     static std::unique_ptr<JournalStore> openReadOnly(const std::string& path);
     /// Writes a resume point that is still pending.
     ~JournalStore() override;
 
     // MARK: Recording
 
-    /// Stores a batch, whole or not at all, and moves the resume point to its highest ID. Events of the application's
-    /// own files are left out; what is stored already is not stored twice.
+    /// Stores a batch atomically and moves the resume point to its highest ID. Events of the application's own files
+    /// are left out; duplicates are ignored.
     void append(const std::vector<ChangeEvent>& events);
 
     /// The highest event ID that the journal was given.
@@ -90,15 +90,15 @@ public:
     /// Writes the resume point of batches that held nothing to store.
     void flushResumePoint();
 
-    /// Claims a range that was delivered without a loss (`fromID` below `toID`). Holes, retired event stores and what
-    /// was pruned after `sincePruneGeneration` (nothing: ever) are left out.
+    /// Records a range that was delivered without loss (`fromID` below `toID`) as coverage. Holes, retired event stores
+    /// and ranges pruned after `sincePruneGeneration` (if absent: at any time) are cut out.
     void extendCoverage(const Coverage& row, std::optional<std::int64_t> sincePruneGeneration = std::nullopt);
-    /// To be read before the delivery of a range begins that is claimed afterwards.
+    /// Read it before a delivery begins, and pass it to `extendCoverage` afterwards.
     std::int64_t pruneGeneration();
 
-    /// Events that the event service lost for good; without `to` all from `from` on, until open holes are closed.
+    /// Records permanently lost events. Without `to` the hole is open-ended until `closeOpenHoles`.
     void recordHole(std::uint64_t from, std::optional<std::uint64_t> to, const std::optional<std::string>& storeUUID);
-    /// Ends every open hole at `id`, or just above its start. Answers how many there were.
+    /// Ends every open hole at `id`, or just above its start. Returns how many there were.
     std::int64_t closeOpenHoles(std::uint64_t id);
 
     // MARK: Reading
@@ -124,11 +124,11 @@ public:
     /// transaction open.
     static std::vector<ChangeEvent> eventsUnder(
         const Guard& guard, const std::string& folder, const EventRange& window, Plan plan = Plan::choose);
-    /// The same in batches, as `readCoveredEvents` gives them.
+    /// Like `eventsUnder`, in batches as for `readCoveredEvents`.
     static void readEventsUnder(const Guard& guard, const std::string& folder, const EventRange& window,
         const TakeEvents& take, Plan plan = Plan::choose);
 
-    /// One path's events, oldest first. A read that breaks off answers what it has.
+    /// One path's events, oldest first. After a failure, the events read so far.
     std::vector<ChangeEvent> eventsOfPath(const std::string& path, const EventRange& window);
 
     struct EventLookup {
@@ -151,9 +151,9 @@ public:
         PathSummaries paths;
         bool isTruncated = false; // `stops` ended the reading
     };
-    /// One summary for each path below a folder with events in the window, read in chunks of so many event IDs (0: all
-    /// at once). `keeps` (may be null) is asked of each chunk's summaries, `stops` after each chunk with the number of
-    /// paths so far. Both are called under the store's lock.
+    /// One summary for each path below a folder with events in the window, read in chunks of `chunk` event IDs (0: all
+    /// at once). `keeps` (may be null) filters each chunk's summaries; `stops` is called after each chunk with the
+    /// number of paths so far. Both are called under the store's lock.
     FolderSummaries pathSummaries(const std::string& folder, const EventRange& window, std::uint64_t chunk,
         const std::function<bool(const PathSummary&)>& keeps, const std::function<bool(std::size_t)>& stops);
     PathSummaries summariesForPaths(const std::vector<std::string>& paths, const std::vector<EventRange>& windows);
@@ -211,13 +211,13 @@ public:
 
     // MARK: Deletion
 
-    /// Long work goes in batches. Each is a transaction of its own, and between two of them the store is free for
-    /// others. A failure leaves what the batches before it did. A pause of 0.1 s lets in every connection that waits.
+    /// Long work is split into batches, each in its own transaction, so that other connections can write in between. A
+    /// failure doesn't undo earlier batches. A pause of 0.1 s is enough for every waiting connection.
     struct Batches {
-        std::int64_t size = 1; // of what the work counts: events, nodes or pages; at least one
+        std::int64_t size = 1; // in events, nodes or pages; at least 1
         double pause = 0;      // seconds
 
-        void rest() const; // between two
+        void rest() const; // sleeps between two batches
     };
 
     struct DeleteResult {
@@ -240,22 +240,22 @@ public:
         std::int64_t nodes = 0; // that no event would need any more
         friend bool operator==(const PruneEstimate&, const PruneEstimate&) = default;
     };
-    /// What deleting these ranges would remove. It reads for long, but holds up nobody.
+    /// What deleting these ranges would remove. The read is long, but doesn't block recording.
     PruneEstimate pruneEstimate(const std::vector<EventRange>& ranges);
 
-    /// What a purge would remove now, counted if asked for.
+    /// What a purge would remove now, optionally with counts.
     RetiredStorePurge planRetiredStorePurge(const std::string& currentUUID, std::uint64_t liveHead, bool withCounts);
     /// The caller has a read transaction open.
     static RetiredStorePurge planRetiredStorePurge(
         const Guard& guard, const std::string& currentUUID, std::uint64_t liveHead, bool withCounts);
-    /// Deletes what retired event stores left above the current one's newest event. `liveHead` answers that event's ID
-    /// and is asked again, under the store's lock, before each step: the purge stops where the answer can't be true.
+    /// Deletes what retired event stores left above the current one's newest event. `liveHead` returns that event's ID.
+    /// It is called again, under the store's lock, before each step, and the purge stops if the ID is implausible.
     RetiredStorePurge purge(
         const std::string& currentUUID, const std::function<std::uint64_t()>& liveHead, const Batches& batches);
 
     // MARK: Storage
 
-    /// Deletes the paths that no event needs any more; how many.
+    /// Deletes the path nodes that no event refers to, and returns their number.
     std::int64_t deleteUnusedNodes(const Batches& batches);
 
     struct StorageStats {
@@ -265,22 +265,24 @@ public:
         friend bool operator==(const StorageStats&, const StorageStats&) = default;
     };
     StorageStats storageStats();
-    /// Bytes by table and index; nothing where this SQLite can't tell. It reads the whole file, but holds up nobody.
+    /// Bytes by table and index; nothing where this SQLite can't tell. It reads the whole file, but doesn't block
+    /// recording.
     std::optional<std::map<std::string, std::int64_t>> tableSizes();
     std::int64_t totalEvents(); // 0 on failure, like the next
     std::int64_t totalNodes();
 
-    /// Gives free pages back to the file system; the bytes. Nothing happens in a file that can't do so bit by bit.
+    /// Releases free pages to the file system and returns the bytes freed. Needs incremental auto-vacuum, else does
+    /// nothing.
     std::int64_t incrementalVacuum(const Batches& batches);
     bool isIncrementalVacuum();
 
     struct VacuumMigrationOptions {
         std::function<std::optional<std::int64_t>(const std::string& path)> freeCapacity; // the volume's, if missing
         int busyMilliseconds = 5'000;
-        double retryInterval = 86'400; // seconds after an attempt that came to nothing
+        double retryInterval = 86'400; // seconds after an unsuccessful attempt
     };
-    /// Converts an older file, once, so that it can give free pages back bit by bit. `path` tells the volume. It holds
-    /// the store all the while and needs twice the file's size.
+    /// Converts an older file to incremental auto-vacuum, once. `path` identifies the volume. The store is locked
+    /// throughout, and twice the file's size is needed.
     IncrementalVacuumMigration migrateToIncrementalVacuum(
         const std::string& path, platform::Time now, const VacuumMigrationOptions& options);
     IncrementalVacuumMigration migrateToIncrementalVacuum(const std::string& path, platform::Time now)
@@ -290,12 +292,12 @@ public:
 
     /// Rebuilds the file without its free pages.
     void vacuum();
-    /// Moves the write-ahead log into the file; false where others still need it. It never waits for them.
+    /// Checkpoints the write-ahead log without waiting; false if another connection still needs the log.
     bool checkpoint();
 
     // MARK: Settings
 
-    /// A text of the journal's table of settings. Nothing where there is none, and on failure.
+    /// A value of the `meta` table. Nothing if it is missing, and on failure.
     std::optional<std::string> metaValue(std::string_view key);
     static std::optional<std::string> metaValue(const Guard& guard, std::string_view key);
     void setMetaValue(std::string_view key, std::string_view value);
@@ -308,9 +310,9 @@ private:
     /// Within the caller's transaction.
     void advanceLastEventID(const Guard& guard, std::uint64_t point);
 
-    /// The end of the next batch of so many events.
+    /// The upper bound of the next batch of `size` events.
     static std::uint64_t batchEnd(const Guard& guard, const EventRange& range, std::int64_t size);
-    /// The range's events and coverage, within the caller's transaction.
+    /// Deletes the range's events and coverage, within the caller's transaction.
     static DeleteResult deleteEvents(const Guard& guard, const EventRange& range);
 
     /// For long reads: `read` gets a connection of its own, so that recording goes on. A store in memory has only one.

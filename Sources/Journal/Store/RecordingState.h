@@ -10,7 +10,7 @@
 
 namespace corvane {
 
-/// What the journal knows about its recording, all from one moment.
+/// A consistent snapshot of what the journal knows about its recording.
 struct RecordingState {
     std::optional<std::string> storeUUID; // the event store that is recorded now
     std::vector<JournalCoverage> coverage;

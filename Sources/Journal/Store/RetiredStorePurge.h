@@ -12,7 +12,7 @@ namespace corvane {
 /// What retired event stores left in the journal and a purge removed, or would remove.
 struct RetiredStorePurge {
     std::vector<std::string> stores;
-    std::optional<EventRange> range; // whose events go
+    std::optional<EventRange> range; // whose events are deleted
     std::optional<std::string> kept; // what stays, and why
     std::int64_t events = 0;
     std::int64_t coverageRows = 0;

@@ -16,8 +16,8 @@
 
 namespace corvane {
 
-/// One look for the backup disk, and why it can or can't be used. All its texts are for the log and for diagnostics: in
-/// English, and without names that belong to the user.
+/// The result of one search for the backup disk, with the reason why it can or can't be used. Its texts are for the log
+/// and for diagnostics: in English, and without the user's names.
 struct BackupDiskLookup {
     /// A destination of Time Machine's.
     struct Destination {
@@ -30,7 +30,7 @@ struct BackupDiskLookup {
         std::optional<std::string> id;
         Kind kind = Kind::unknown;
         bool hasMountPoint = false;
-        std::optional<VolumeProbe> volume; // absent where nobody looked
+        std::optional<VolumeProbe> volume; // absent if not probed
 
         friend bool operator==(const Destination&, const Destination&) = default;
     };
@@ -40,7 +40,7 @@ struct BackupDiskLookup {
         enum class Kind {
             read,
             failed,
-            notAsked, // a network destination: asking could bring it up
+            notAsked, // a network destination: asking could attach it
             timedOut,
             unreadable,
         };
@@ -83,10 +83,10 @@ struct BackupDiskLookup {
     Info info;
     std::set<std::string> ownDevices;   // this computer's own
     std::set<std::string> presentNodes; // those of the destinations' devices that exist
-    std::int64_t backupMounts = 0;      // backups that somebody else has mounted
+    std::int64_t backupMounts = 0;      // backups mounted by other programs
     std::int64_t backupMountsOnOwnDevices = 0;
     std::int64_t sessionDevices = 0; // that a scan of the user's has connected
-    std::optional<double> cacheAge;  // seconds, where `info` is an earlier answer
+    std::optional<double> cacheAge;  // seconds, if `info` is cached
     platform::Time at;
 
     /// Asks Time Machine for at most 4 s.
@@ -95,14 +95,14 @@ struct BackupDiskLookup {
     using Probe = std::function<VolumeProbe(const std::string& mountPoint)>;
     static Info readDestinationInfo(const Destinations& destinations, const Probe& probe);
 
-    /// The reason that says most; that a disk was found, wherever one was.
+    /// The most informative reason; a found disk takes precedence over all others.
     Reason evaluate() const;
     std::string reasonText() const { return evaluate().text(); }
-    /// The destination that `evaluate` speaks of.
+    /// The destination that decided `evaluate`.
     std::optional<Destination> decidingDestination() const;
     /// One line.
     std::string summary() const;
-    /// Two lookups with the same key are worth one line in the log.
+    /// Deduplicates log lines: lookups with equal keys are logged once.
     std::string changeKey() const;
     /// The devices on which backups may be.
     std::vector<std::string> volumeDevices() const;
@@ -117,7 +117,7 @@ private:
 
 /// Whether the text has other characters than a–z, 0–9, "_" and "-".
 bool containsNonPlainCharacter(std::string_view text);
-/// A device or file system as texts for others may show it: names of snapshots, shares and disks never get in there.
+/// A device or file system in a form that is safe to share: without the names of snapshots, shares and disks.
 std::string displayedDevice(const std::string& device);
 std::string displayedFileSystem(const std::string& type);
 /// "disk5" for "/dev/disk5s2"; nothing for what isn't a disk's.

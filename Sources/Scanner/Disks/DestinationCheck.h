@@ -9,8 +9,8 @@
 
 namespace corvane {
 
-/// Reads Time Machine's list of backups and sees to it that the scans in the store were made from the destination that
-/// the list is about.
+/// Reads Time Machine's list of backups and ensures that the scans in the store were made from the destination that the
+/// list is about.
 class DestinationCheck {
 public:
     using Phase = ScannerContext::Phase;

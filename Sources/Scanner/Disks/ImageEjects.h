@@ -15,14 +15,14 @@ class ImageEjects {
 public:
     ImageEjects(ScannerContext& context, OpenBackups& backups) : context_(context), backups_(backups) {}
 
-    /// Images wait until their scan, and any that began after it, is over.
+    /// Queues images for ejection after their scan, and any scan begun since, has ended.
     static void add(ScannerState::Fields& fields, const std::set<AttachedImage>& images);
     /// Forgets images whose disks are gone.
     static void forgetGone(ScannerState::Fields& fields, const ScannerServices& services);
 
     void ejectPending();
     void retryDue();
-    /// Seconds.
+    /// In seconds.
     std::optional<double> untilNextRetry() const;
 
 private:

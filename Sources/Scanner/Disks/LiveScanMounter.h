@@ -16,8 +16,8 @@
 
 namespace corvane {
 
-/// Opens backups for the scanner: through the mounts that Time Machine has, else through mounts of its own, which lie
-/// in a folder of its own and never outlast it. A mounted backup is used only if it is the one that Time Machine lists.
+/// Opens backups for the scanner: through Time Machine's mounts, else through its own, which lie in a private folder
+/// and end with the mounter. A mounted backup is used only if it is the one that Time Machine lists.
 class LiveScanMounter final : public ScanMounting, public std::enable_shared_from_this<LiveScanMounter> {
 public:
     struct Services {
@@ -34,8 +34,8 @@ public:
     };
     struct Limits { // seconds
         double mount = 120;
-        double lateMountRecheck = 15;      // after a mount that overran
-        double emptyDestinationInfo = 300; // how long an answer without a disk is good for
+        double lateMountRecheck = 15;      // after a mount that timed out
+        double emptyDestinationInfo = 300; // how long a result without a disk is cached
     };
 
     LiveScanMounter(Services services, const Limits& limits);
@@ -80,7 +80,7 @@ private:
     void recheckLateMount(const std::string& mountPoint);
 
     bool isInMountFolder(const std::string& mountPoint) const;
-    /// Whether somebody else has a backup mounted there.
+    /// Whether the mount is a backup that the scanner did not mount itself.
     bool isTimeMachines(const MountedSnapshot& mount) const;
     bool isMounted(const std::string& mountPoint) const;
     StillWanted whileTimeMachineMounts(const std::string& device);
@@ -93,7 +93,7 @@ private:
     std::mutex lock_; // held for as long as something is mounted, opened or removed
     std::optional<KnownInfo> destinationInfo_;
     std::optional<BackupDiskLookup> notAttached_;
-    std::set<std::string> lateMounts_; // mount points whose mount overran, and may still come
+    std::set<std::string> lateMounts_; // mount points whose mount timed out, and may still appear
 
     platform::SerialQueue queue_; // the last member: its actions use the others
 };

@@ -11,7 +11,7 @@
 namespace corvane {
 
 /// The backups that the scanner has open: those of one pair at most. While there are any, the scanner has the turn at
-/// the backup disk. For the scanner's thread alone.
+/// the backup disk. Used only on the scanner's thread.
 class OpenBackups {
 public:
     using Phase = ScannerContext::Phase;
@@ -28,7 +28,7 @@ public:
         ScanBackupRef backup;
         LogText error;
     };
-    /// A phase: something holds the scanner back.
+    /// A `Phase` means that a gate holds the scanner back.
     using Result = std::variant<PairTrees, Phase, Failure>;
     Result open(const ScanPair& pair);
 
@@ -39,7 +39,7 @@ public:
     /// Remembers a pair whose scan goes on in the next step.
     void keepFor(BackupScanStore::PairKeys keys) { kept_ = keys; }
     void forgetKept() { kept_.reset(); }
-    /// Whether it is this pair; it is forgotten in any case.
+    /// Whether `keepFor` was called for this pair. Clears the kept pair either way.
     bool takeKept(BackupScanStore::PairKeys keys);
 
 private:

@@ -32,11 +32,11 @@ public:
         noSuchBackup,
     };
 
-    /// `text` belongs to the first three kinds.
+    /// `text` is only for the first three kinds.
     explicit ScanMountError(Kind kind, const std::string& text = "");
 
     Kind kind() const { return kind_; }
-    /// Whether it will be the same next time.
+    /// Whether a retry would fail in the same way.
     bool isPermanent() const
     {
         return kind_ == Kind::wrongBackup || kind_ == Kind::unreadableBackup || kind_ == Kind::noSuchBackup;
@@ -67,11 +67,11 @@ public:
     virtual OpenedBackup open(const ScanBackupRef& backup) = 0;
     /// After everything that was opened has been released.
     virtual void removeLeftoverMounts() = 0;
-    /// Whether somebody else has backups mounted.
+    /// Whether Time Machine or another program has backups mounted.
     virtual bool timeMachineMountsBackups() = 0;
     /// Whether the scanner itself has something mounted from the device.
     virtual bool scannerMounts(const std::string& device) = 0;
-    /// The look for the disk that the last `open` gave up on.
+    /// The disk lookup behind the last `open` that failed with `notAttached`.
     virtual std::optional<BackupDiskLookup> lastNotAttached() = 0;
 };
 

@@ -12,7 +12,7 @@ struct VolumeProbe {
     enum class Source {
         disk,
         snapshot,
-        other, // a network share, for one
+        other, // a network share, for example
     };
 
     bool isMounted = false; // else all below is empty
@@ -29,7 +29,7 @@ struct VolumeProbe {
     friend bool operator==(const VolumeProbe&, const VolumeProbe&) = default;
 };
 
-/// A mount point in the form in which two of them compare.
+/// Normalises a mount point for comparison.
 std::string normalizedMountPath(std::string path);
 
 } // namespace corvane

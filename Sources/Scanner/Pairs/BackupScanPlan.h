@@ -27,7 +27,8 @@ struct IndexedPair {
 /// The records that are stored, in their order.
 std::vector<IndexedPair> pairsWithSetID(const std::vector<ChangeSetRecord>& records, const std::string& scope);
 
-/// Seconds between two checks: more after so many good ones. `outcomes` are those of the earlier checks, oldest first.
+/// Seconds between two checks: longer after enough successful ones. `outcomes` are those of the earlier checks, oldest
+/// first.
 double checkInterval(
     const std::vector<std::string>& outcomes, std::int64_t relaxAfter, double interval, double relaxedInterval);
 

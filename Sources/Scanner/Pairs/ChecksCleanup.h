@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-/// Deletes the records of old checks that nobody needs, once a day.
+/// Deletes the records of old checks that are no longer needed, once a day.
 class ChecksCleanup {
 public:
     explicit ChecksCleanup(ScannerContext& context) : context_(context) {}

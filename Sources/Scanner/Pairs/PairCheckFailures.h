@@ -10,7 +10,7 @@
 
 namespace corvane {
 
-/// Remembers the pair whose check keeps failing before it can say anything, and reports it once.
+/// Remembers the pair whose check keeps failing before it has a result, and reports it once.
 class PairCheckFailures {
 public:
     explicit PairCheckFailures(ScannerContext& context) : context_(context) {}
@@ -30,7 +30,7 @@ public:
     };
 
     void note(const ScanPair& pair, const LogText& error);
-    /// After a check, of any pair, that could say something.
+    /// Call it after any pair's check has produced a result.
     void clear();
 
 private:

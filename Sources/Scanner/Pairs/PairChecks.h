@@ -38,7 +38,7 @@ public:
         const BackupScanPlan::IndexedPair& indexed, const ScanPair& pair, const std::vector<ChangeSetRecord>& records);
 
 private:
-    /// Consecutive checks take turns at which backup they walk.
+    /// Consecutive checks alternate the backup that they walk.
     enum class Orientation { forward, backward };
     friend constexpr auto caseNames(Orientation) { return std::to_array<std::string_view>({"forward", "backward"}); }
 

@@ -23,8 +23,8 @@ public:
     /// Reports a pair that has kept failing for a day, once.
     void noteStuck(const BackupScanStore::PairScan& pair);
 
-    /// `scopes`: those for which the index is told when the pair is given up. Permanent failures are those that waiting
-    /// doesn't mend.
+    /// `scopes`: those for which the index is told when the pair is given up. A permanent failure is one that a retry
+    /// won't fix.
     ScannerOutcome record(
         const ScanPair& pair, const std::vector<std::string>& scopes, const LogText& message, bool isPermanent);
 

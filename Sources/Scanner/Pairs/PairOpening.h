@@ -11,7 +11,7 @@
 
 namespace corvane {
 
-/// Opens a pair's backups, and decides what follows where that fails: whose fault it is, and what to wait for.
+/// Opens a pair's backups. After a failure it decides whether that counts against the pair, and what to wait for.
 class PairOpening {
 public:
     PairOpening(ScannerContext& context, OpenBackups& backups, DestinationCheck& destination, UserScans& userScans,

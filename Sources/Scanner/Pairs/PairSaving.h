@@ -12,12 +12,13 @@
 
 namespace corvane {
 
-/// Moves finished scans from the scan store into the change index. They leave the one only when the other has them.
+/// Moves finished scans from the scan store into the change index. A scan is deleted from the scan store only after the
+/// index has it.
 class PairSaving {
 public:
     PairSaving(ScannerContext& context, UserScans& userScans) : context_(context), userScans_(userScans) {}
 
-    /// `listed`: Time Machine's backups now. A pair that is no longer one of neighbours is dropped.
+    /// `listed`: Time Machine's backups now. A pair whose backups are no longer neighbours is dropped.
     ScannerOutcome save(
         const ScanPair& pair, const std::vector<std::string>& scopes, const std::set<std::int64_t>& listed);
     /// Deletes a pair with its scan, as far as that can be done.

@@ -25,8 +25,8 @@ struct PairWalkServices {
     ScanSuspension& suspension;
 };
 
-/// Compares the two backups of a pair for a while. What it found and what is still to do go into the scan store, so
-/// that the next call, even after a restart, goes on from there. A finished pair is saved into the index at once.
+/// Compares the two backups of a pair for one time slice. What it found and what is still to do go into the scan store,
+/// so that the next call, even after a restart, resumes from there. A finished pair is saved into the index at once.
 ///
 /// The walk covers all of the scanner's scopes; `scopes` are those that the pair is saved for. `stored` is the pair in
 /// the scan store, if it has it.

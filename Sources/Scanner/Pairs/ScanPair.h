@@ -21,13 +21,13 @@ struct ScanPair {
     std::string label() const { return older.name + " → " + newer.name; }
 };
 
-/// The same two, opened.
+/// A pair's backups, opened.
 struct PairTrees {
     std::shared_ptr<const BackupTree> older;
     std::shared_ptr<const BackupTree> newer;
 };
 
-/// What every change set of a scanned pair has in common; its outcome is the caller's to fill in.
+/// What every change set of a scanned pair has in common; the caller fills in the outcome.
 ChangeSetRecord scannedSet(const ScanPair& pair, std::string scope, platform::Time builtAt);
 
 } // namespace corvane

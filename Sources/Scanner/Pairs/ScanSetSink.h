@@ -17,7 +17,7 @@ struct ScanSetSave {
     using Consumer = std::function<void(std::vector<ChangeEntry>)>;
 
     ChangeSetRecord record;
-    /// Hands over the set's entries, some at a time. Either side may throw.
+    /// Streams the set's entries to the consumer in batches. Producer and consumer may throw.
     std::function<void(const Consumer&)> entries;
 };
 

@@ -9,13 +9,13 @@
 
 namespace corvane {
 
-/// Scans leave out a folder that has the same inode in both backups. All of their work rests on that, so one such
-/// folder of each is looked into.
+/// Scans skip a folder that has the same inode in both backups. Their correctness depends on that assumption, so one
+/// skipped folder of each scan is spot-checked.
 class SkippedFolders {
 public:
     explicit SkippedFolders(ScannerContext& context) : context_(context) {}
 
-    /// Whether the folder differs all the same. A check that can't be made, or recorded, says nothing. For
+    /// Whether the folder's contents differ despite the equal inode. False if the check can't be made or recorded. For
     /// `endedAtStart` see `ScannerContext::mustStop`.
     bool isDifferent(
         const std::string& folder, const ScanPair& pair, const PairTrees& trees, std::int64_t endedAtStart);
