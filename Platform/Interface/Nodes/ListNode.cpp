@@ -260,9 +260,7 @@ void ListNode::drawRowBackground(Painting& painting, Point origin, const Item& i
         const Rect thumb = bar_.thumb(frame().size(), position());
         const double end = thumb.isEmpty() ? row.maxX() - sideInset : origin.x + thumb.x - gapToScrollBar;
         const Rect shape{row.x + sideInset, row.y, end - row.x - sideInset, row.height};
-        painting.painter.setRenderHint(QPainter::Antialiasing);
-        painting.painter.fillPath(
-            toQt(Path().addRoundedRect(snapped(shape, painting.scale), 6)), toQt(fill.in(scheme)));
+        fillRoundedRect(painting, shape, 6, fill.in(scheme));
     } else if (!item.isHeader && !isLast && item.known.hasSeparator && values().style.kind == List::Kind::inset) {
         const double line = 1 / painting.scale;
         fillRect(painting,

@@ -63,8 +63,39 @@ QPen penFor(const RGBA& color, const Stroke& stroke)
 
 void fillRect(Painting& painting, const Rect& rect, const RGBA& color)
 {
-    if (color.opacity > 0 && rect.intersects(painting.exposed))
-        painting.painter.fillRect(toQt(snapped(rect, painting.scale)), toQt(color));
+    if (color.opacity <= 0 || !rect.intersects(painting.exposed))
+        return;
+    // Edges that lie between pixels need no antialiasing, and without it the toolkit fills far faster.
+    QPainter& painter = painting.painter;
+    painter.setRenderHint(QPainter::Antialiasing, painter.worldTransform().type() > QTransform::TxTranslate);
+    painter.fillRect(toQt(snapped(rect, painting.scale)), toQt(color));
+}
+
+void fillRoundedRect(Painting& painting, const Rect& rect, double radius, const RGBA& color)
+{
+    const Rect shape = snapped(rect, painting.scale);
+    const QPainterPath outline = toQt(Path().addRoundedRect(shape, radius));
+    const auto fillOutlineWithin = [&](const Rect& band) {
+        if (!band.intersects(painting.exposed))
+            return;
+        QPainter& painter = painting.painter;
+        painter.save();
+        painter.setClipRect(toQt(band), Qt::IntersectClip);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.fillPath(outline, toQt(color));
+        painter.restore();
+    };
+    // The toolkit hands a path of more than a few dozen scan lines to its thread pool and waits for it, which costs
+    // far more than the drawing. So only the two bands with the corners are drawn as paths.
+    const double band = std::ceil(radius * 1.6); // a corner reaches further than its radius
+    if (shape.height <= 2 * band) {
+        fillOutlineWithin(shape);
+        return;
+    }
+    const Rect middle = snapped(Rect{shape.x, shape.y + band, shape.width, shape.height - 2 * band}, painting.scale);
+    fillOutlineWithin({shape.x, shape.y, shape.width, middle.y - shape.y});
+    fillRect(painting, middle, color);
+    fillOutlineWithin({shape.x, middle.maxY(), shape.width, shape.maxY() - middle.maxY()});
 }
 
 } // namespace platform::ui

@@ -39,5 +39,6 @@ inline Rect snapped(const Rect& rect, double scale)
 }
 
 void fillRect(Painting& painting, const Rect& rect, const RGBA& color);
+void fillRoundedRect(Painting& painting, const Rect& rect, double radius, const RGBA& color);
 
 } // namespace platform::ui

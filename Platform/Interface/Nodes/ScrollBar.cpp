@@ -30,9 +30,7 @@ void ScrollBar::draw(
     const Rect shape = thumb(area, position).moved(origin);
     if (shape.isEmpty() || !shape.intersects(painting.exposed))
         return;
-    painting.painter.setRenderHint(QPainter::Antialiasing);
-    painting.painter.fillPath(toQt(Path().addRoundedRect(shape, thickness / 2)),
-        toQt(Color::primary.opacity(isHeld_ ? 0.5 : 0.28).in(scheme)));
+    fillRoundedRect(painting, shape, thickness / 2, Color::primary.opacity(isHeld_ ? 0.5 : 0.28).in(scheme));
 }
 
 bool ScrollBar::press(Point point, Size area, const ScrollPosition& position)

@@ -44,7 +44,9 @@ protected:
         if (rect.isEmpty() || color().opacity <= 0 || !rect.inset(-2).intersects(painting.exposed))
             return;
         rect = snapped(rect, painting.scale);
-        if (isCard(rect, painting))
+        if (!values().stroke && values().shape == Shape::rectangle())
+            fillRect(painting, rect, color());
+        else if (isCard(rect, painting))
             drawCard(painting, rect);
         else
             drawShape(painting.painter, rect);
@@ -55,9 +57,10 @@ private:
     /// costs far more than the drawing. So tall shapes of moderate area are drawn once and kept as an image.
     bool isCard(Rect rect, const Painting& painting) const
     {
-        constexpr double leastHeight = 48;
+        constexpr double leastScanLines = 32;
         constexpr double mostPixels = 500'000;
-        return rect.height >= leastHeight && rect.width * rect.height * painting.scale * painting.scale <= mostPixels &&
+        return rect.height * painting.scale >= leastScanLines &&
+               rect.width * rect.height * painting.scale * painting.scale <= mostPixels &&
                (!values().stroke || values().isInside) && values().shape != Shape::rectangle() &&
                !painting.painter.worldTransform().isRotating();
     }
