@@ -1,4 +1,5 @@
-#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Attributes.h"
+
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
@@ -98,13 +99,13 @@ private:
 std::string systemName(const std::string& name) { return concat(prefix, name); }
 
 /// Linux answers for links and devices that they have no such attribute, but lets them have none either.
-bool isKeptAside(const std::string& path, int error)
+bool isKeptAside(const std::string& path, int error, const FileInfo* known = nullptr)
 {
     if (error == ENOTSUP)
         return true;
     if (error != ENODATA && error != EPERM)
         return false;
-    const std::optional<FileInfo> item = info(path);
+    const std::optional<FileInfo> item = known ? *known : info(path);
     return item && item->kind != FileInfo::Kind::file && item->kind != FileInfo::Kind::folder;
 }
 
@@ -127,9 +128,8 @@ ssize_t readSized(std::string& value, const Get& get)
     }
 }
 
-} // namespace
-
-std::optional<std::string> attribute(const std::string& path, const std::string& name, int* error)
+std::optional<std::string> readAttribute(
+    const std::string& path, const FileInfo* known, const std::string& name, int* error)
 {
     std::string value;
     const ssize_t size = readSized(value, [&, key = systemName(name)](char* buffer, std::size_t space) {
@@ -138,7 +138,7 @@ std::optional<std::string> attribute(const std::string& path, const std::string&
     if (size >= 0)
         return value;
     int number = errno;
-    if (isKeptAside(path, number)) {
+    if (isKeptAside(path, number, known)) {
         try {
             if (std::optional<std::string> kept = SideStore(path).value(name))
                 return kept;
@@ -150,6 +150,25 @@ std::optional<std::string> attribute(const std::string& path, const std::string&
     if (error)
         *error = number;
     return std::nullopt;
+}
+
+std::uint32_t flagsIn(const std::string& text)
+{
+    std::uint32_t flags = 0;
+    std::from_chars(text.data(), text.data() + text.size(), flags, 16);
+    return flags;
+}
+
+} // namespace
+
+std::optional<std::string> attribute(const std::string& path, const std::string& name, int* error)
+{
+    return readAttribute(path, nullptr, name, error);
+}
+
+std::optional<std::string> attribute(const std::string& path, const FileInfo& item, const std::string& name)
+{
+    return readAttribute(path, &item, name, nullptr);
 }
 
 void setAttribute(const std::string& path, const std::string& name, std::string_view value)
@@ -192,12 +211,11 @@ std::vector<std::string> attributeNames(const std::string& path)
     return names;
 }
 
-std::uint32_t flags(const std::string& path)
+std::uint32_t flags(const std::string& path) { return flagsIn(attribute(path, flagsName).value_or("")); }
+
+std::uint32_t flags(const std::string& path, const FileInfo& item)
 {
-    const std::string text = attribute(path, flagsName).value_or("");
-    std::uint32_t flags = 0;
-    std::from_chars(text.data(), text.data() + text.size(), flags, 16);
-    return flags;
+    return flagsIn(attribute(path, item, flagsName).value_or(""));
 }
 
 void setFlags(const std::string& path, std::uint32_t flags)

@@ -23,6 +23,7 @@
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
@@ -237,8 +238,12 @@ public:
     }
     ~Child()
     {
-        if (process_ > 0)
-            std::thread([process = process_] { ::waitpid(process, nullptr, 0); }).detach();
+        try {
+            if (process_ > 0)
+                std::thread([process = process_] { ::waitpid(process, nullptr, 0); }).detach();
+        } catch (const std::system_error&) {
+            // Without a thread the child stays a zombie until this process ends.
+        }
     }
     Child(const Child&) = delete;
     Child& operator=(const Child&) = delete;

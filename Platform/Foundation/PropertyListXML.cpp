@@ -126,7 +126,9 @@ PropertyList parseReal(const std::string& text)
     double number = 0;
     if (parseNumber(text, number))
         return number;
-    const std::string name = lowercased(text);
+    std::string name = text;
+    for (char& letter : name) // not `lowercased`, which would make every tool load ICU
+        letter = letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
     if (name == "nan")
         return std::numeric_limits<double>::quiet_NaN();
     if (name == "inf" || name == "+infinity" || name == "infinity")

@@ -1,49 +1,23 @@
 #include "Platform/Foundation/Text.h"
 
 #include "Platform/Foundation/SystemError.h"
+#include "Platform/Foundation/Unicode/CodePoints.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <sys/random.h>
-#include <unicode/bytestream.h>
-#include <unicode/casemap.h>
-#include <unicode/normalizer2.h>
-#include <unicode/uchar.h>
-#include <unicode/utf8.h>
 
 namespace platform {
 namespace {
 
-bool isASCII(std::string_view text)
+/// Unicode's White_Space property.
+bool isWhiteSpace(UChar32 point)
 {
-    for (const char byte : text) {
-        if (static_cast<unsigned char>(byte) >= 0x80)
-            return false;
-    }
-    return true;
+    constexpr std::u32string_view others = U" \x85\u00A0\u1680\u2028\u2029\u202F\u205F\u3000";
+    return (point >= '\t' && point <= '\r') || (point >= 0x2000 && point <= 0x200A) ||
+           others.find(static_cast<char32_t>(point)) != others.npos;
 }
-
-/// The code point at `position`, which moves behind it; negative for an invalid sequence.
-UChar32 nextCodePoint(std::string_view bytes, std::size_t& position)
-{
-    UChar32 point = 0;
-    U8_NEXT(bytes.data(), position, bytes.size(), point);
-    return point;
-}
-
-std::size_t validLength(std::string_view bytes)
-{
-    std::size_t position = 0;
-    while (position < bytes.size()) {
-        const std::size_t start = position;
-        if (nextCodePoint(bytes, position) < 0)
-            return start;
-    }
-    return position;
-}
-
-icu::StringPiece piece(std::string_view text) { return {text.data(), static_cast<std::int32_t>(text.size())}; }
 
 template <class Number>
 bool parseWhole(std::string_view text, Number& number)
@@ -56,22 +30,6 @@ bool parseWhole(std::string_view text, Number& number)
         return false;
     number = parsed;
     return true;
-}
-
-using Normalizer = const icu::Normalizer2*(UErrorCode&);
-
-std::string normalized(std::string_view text, Normalizer& form)
-{
-    if (isASCII(text))
-        return std::string(text);
-    const std::string repaired = repairedUTF8(text);
-    UErrorCode error = U_ZERO_ERROR;
-    const icu::Normalizer2* normalizer = form(error);
-    std::string result;
-    icu::StringByteSink<std::string> sink(&result);
-    if (U_SUCCESS(error))
-        normalizer->normalizeUTF8(0, piece(repaired), sink, nullptr, error);
-    return U_SUCCESS(error) ? result : repaired;
 }
 
 } // namespace
@@ -116,35 +74,12 @@ std::string trimmed(std::string_view text)
     for (std::size_t next = 0; next < text.size();) {
         const std::size_t here = next;
         const UChar32 point = nextCodePoint(text, next);
-        if (point >= 0 && u_isUWhiteSpace(point))
+        if (isWhiteSpace(point))
             continue;
         start = std::min(start, here);
         end = next;
     }
     return std::string(text.substr(start, end - start));
-}
-
-std::string lowercased(std::string_view text)
-{
-    std::string lower;
-    lower.reserve(text.size());
-    if (isASCII(text)) {
-        for (const char letter : text)
-            lower += letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 32) : letter;
-        return lower;
-    }
-    icu::StringByteSink<std::string> sink(&lower);
-    while (!text.empty()) {
-        const std::size_t valid = validLength(text);
-        UErrorCode error = U_ZERO_ERROR;
-        icu::CaseMap::utf8ToLower("", 0, piece(text.substr(0, valid)), sink, nullptr, error);
-        text.remove_prefix(valid);
-        if (!text.empty()) { // an invalid byte stays as it is, so that different names stay different
-            lower += text.front();
-            text.remove_prefix(1);
-        }
-    }
-    return lower;
 }
 
 bool parseNumber(std::string_view text, std::int64_t& number) { return parseWhole(text, number); }
@@ -178,10 +113,6 @@ std::string repairedUTF8(std::string_view bytes)
 }
 
 bool isValidUTF8(std::string_view bytes) { return validLength(bytes) == bytes.size(); }
-
-std::string composed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFCInstance); }
-
-std::string decomposed(std::string_view text) { return normalized(text, icu::Normalizer2::getNFDInstance); }
 
 std::string newUUID()
 {

@@ -1,6 +1,7 @@
 #include "Platform/Machine/Exclusions.h"
 
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Foundation/Attributes.h"
 #include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
@@ -68,7 +69,7 @@ bool Exclusions::excludesItem(const std::string& realPath) const
     if (paths::isInside(realPath, volume_) && files::isOnOtherDevice(AT_FDCWD, realPath.c_str(), device_))
         return true;
     const std::optional<FileInfo> info = files::info(realPath);
-    return info && (info->kind == FileInfo::Kind::other || isMarked(realPath));
+    return info && (info->kind == FileInfo::Kind::other || files::attribute(realPath, *info, markName));
 }
 
 } // namespace platform::timemachine

@@ -100,7 +100,7 @@ public:
         until_ = *newer;
         candidates_.rescan = newerIsNewest ? Rescan::current : Rescan::historical;
         for (const std::string& folder : std::set<std::string>(folders.begin(), folders.end()))
-            look(folder);
+            look(folder, nullptr);
         for (const std::string& tree : std::set<std::string>(trees.begin(), trees.end()))
             lookThrough(tree);
         std::ranges::move(found_, std::back_inserter(candidates_.list));
@@ -109,12 +109,11 @@ public:
 private:
     bool isSpent() const { return candidates_.rescan == Rescan::truncated; }
 
-    /// Answers the folders in it.
-    std::vector<std::string> look(const std::string& folder)
+    /// Appends the folders in it to `subfolders`, if that is given.
+    void look(const std::string& folder, std::vector<std::string>* subfolders)
     {
-        std::vector<std::string> folders;
         if (isSpent())
-            return folders;
+            return;
         for (const std::string& name : builder_.fs->contentsOfDirectory(folder).value_or(std::vector<std::string>())) {
             if (budget_ < 1) {
                 candidates_.rescan = Rescan::truncated;
@@ -122,13 +121,15 @@ private:
             }
             --budget_;
             std::string path = platform::paths::append(folder, name);
+            if (!subfolders && candidates_.find(path))
+                continue; // its events tell of it
             const std::optional<FileStat> stat = builder_.fs->stat(path);
-            if (stat && stat->state == ItemState::directory)
-                folders.push_back(std::move(path));
-            else if (stat && isNews(path, *stat))
+            const bool isFolder = stat && stat->state == ItemState::directory;
+            if (isFolder && subfolders)
+                subfolders->push_back(std::move(path));
+            else if (stat && !isFolder && isNews(path, *stat))
                 add(std::move(path), *stat);
         }
-        return folders;
     }
 
     void lookThrough(const std::string& tree)
@@ -137,7 +138,7 @@ private:
         while (!waiting.empty() && !isSpent()) {
             const std::string folder = std::move(waiting.back());
             waiting.pop_back();
-            std::ranges::move(look(folder), std::back_inserter(waiting));
+            look(folder, &waiting);
         }
     }
 

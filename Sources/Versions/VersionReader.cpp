@@ -1,6 +1,7 @@
 #include "Sources/Versions/VersionReader.h"
 
 #include "Platform/Disks/SnapshotUse.h"
+#include "Platform/Foundation/Attributes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
@@ -180,7 +181,7 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
             stat.size = item.info.size;
             stat.mtime = {std::floor(static_cast<double>(item.info.modifiedNanoseconds) / 1e9)};
             stat.inode = item.info.inode;
-            stat.isDataless = DatalessFlag::isSet(platform::files::flags(item.path));
+            stat.isDataless = DatalessFlag::isSet(platform::files::flags(item.path, item.info));
             stats[path] = stat;
         } catch (const ReadError& error) {
             if (error.kind() == ReadFailure::fileNotInBackup)

@@ -501,8 +501,18 @@ void Recorder::addReported(const std::string& path, std::uint32_t flags)
     if (path == volume_ || !paths::isInside(path, volume_))
         return;
     const std::size_t slash = path.rfind('/');
+    const std::string folder = path.substr(0, slash);
+    const std::string name = path.substr(slash + 1);
     payLoss();
-    addAt(path.substr(0, slash), std::string_view(path).substr(slash + 1), 0, flags);
+    addAt(folder, name, 0, flags);
+    if (!(flags & (itemModified | itemMetadataChanged)))
+        return;
+    // The inventory follows, or the next catch-up would record the same change again.
+    const std::optional<std::uint64_t> parent = DeepPath(folder).identity();
+    if (const std::optional<std::uint64_t> item = DeepPath(path).identity(); item && parent) {
+        inventory_.touch(*parent, name, *item);
+        noteFile(*item, {*parent, name}, false);
+    }
 }
 
 void Recorder::addAt(const std::string& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)

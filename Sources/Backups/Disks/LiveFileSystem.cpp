@@ -1,5 +1,6 @@
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 
+#include "Platform/Foundation/Attributes.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -54,7 +55,7 @@ FileLookup LiveFileSystem::lookup(const std::string& path)
     stat.mtime = StatTime::time(info->modifiedNanoseconds);
     stat.inode = files::identity(path).value_or(info->inode);
     stat.ctime = StatTime::time(info->changedNanoseconds);
-    stat.isDataless = DatalessFlag::isSet(files::flags(path));
+    stat.isDataless = DatalessFlag::isSet(files::flags(path, *info));
     return FileLookup::found(stat);
 }
 

@@ -17,7 +17,9 @@ std::optional<ItemState> MountedBackupContents::state(const std::string& path, c
     const std::optional<platform::FileInfo> info = platform::files::info(*copy, &error);
     if (!info)
         return error == ENOENT || error == ENOTDIR ? std::optional(ItemState::absent) : std::nullopt;
-    if (platform::files::leadsThroughLink(platform::paths::parent(*copy)))
+    // A backup holds a link, not what it leads to. The way to the backup itself may have links.
+    const std::string root = platform::paths::real(backup.root).value_or(backup.root);
+    if (platform::files::leadsThroughLink(platform::paths::parent(root + copy->substr(backup.root.size()))))
         return ItemState::absent;
     return info->kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
 }

@@ -8,6 +8,7 @@
 #include <exception>
 #include <stdexcept>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 namespace corvane {
@@ -186,10 +187,16 @@ void GapFiller::scheduleFill(double delay)
             return;
         scheduledFor_ = due;
     }
-    queue_->schedule(due - now, [weak = weak_from_this()] {
-        if (const auto filler = weak.lock())
-            filler->fillNext();
-    });
+    try {
+        queue_->schedule(due - now, [weak = weak_from_this()] {
+            if (const auto filler = weak.lock())
+                filler->fillNext();
+        });
+    } catch (const std::system_error& error) { // no thread; the next roll-over tries again
+        context_->fail(concat("cannot fill gaps now: ", error.what()));
+        const std::lock_guard guard(lock_);
+        scheduledFor_.reset();
+    }
 }
 
 void GapFiller::waitUntilIdle(const MovingDeadline& deadline)

@@ -342,11 +342,7 @@ void JournalRecorder::rollOver()
         if (isStarted_ && !isStopped_)
             beginNextSegment();
     }
-    try {
-        gaps_->scheduleFill();
-    } catch (const std::system_error& error) { // no thread; the next roll-over tries again
-        context_->fail(concat("cannot fill gaps now: ", error.what()));
-    }
+    gaps_->scheduleFill();
 }
 
 void JournalRecorder::beginNextSegment()

@@ -1,6 +1,10 @@
 #include "Platform/Database/Database.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -24,6 +28,19 @@ TEST_F(DatabaseTest, AStatementLeftOnItsRowIsResetAtTheEndOfItsScope)
         EXPECT_EQ(same.optionalText(1), std::nullopt);
     }
     EXPECT_NO_THROW(database.execute("VACUUM")); // fails while any statement is in progress
+}
+
+TEST(Database, AnOpeningForWritingDoesNotFallBackToReading)
+{
+    const TestFolder folder;
+    const std::string file = folder / "store.sqlite";
+    Database(file, Database::Access::readWrite, 100).execute("CREATE TABLE t(a)");
+    ::chmod(folder.path().c_str(), 0755);
+    ::chmod(file.c_str(), 0444);
+    ::setfsuid(65534); // root may write anything
+    EXPECT_NO_THROW(Database(file, Database::Access::readOnly, 100));
+    EXPECT_THROW(Database(file, Database::Access::readWrite, 100), DatabaseError);
+    ::setfsuid(::geteuid());
 }
 
 TEST_F(DatabaseTest, ATransactionThatIsNotCommittedLeavesNothingAndTellsItsOwner)

@@ -157,6 +157,21 @@ TEST(ChangeClassifier, WhatMovesOutOfSightStaysInView)
     }
 }
 
+TEST(FolderOverrides, HoldForAnyBytesAndForEitherSpellingOfAnAccent)
+{
+    FolderOverrides overrides;
+    overrides.setFolderSetting("/M\xFCnze 100%41", ChangeVisibility::hidden);
+    overrides.setFolderSetting("/Caf\u00E9", ChangeVisibility::hidden);
+    overrides = FolderOverrides::decoded(overrides.encoded());
+    using Choice = FolderOverrides::Choice;
+    EXPECT_EQ(overrides.choice("/M\xFCnze 100%41/a"), Choice("/M\xFCnze 100%41", ChangeVisibility::hidden));
+    EXPECT_EQ(overrides.choice("/M\xF6nze 100%41/a"), std::nullopt);
+    EXPECT_EQ(overrides.choice("/Cafe\u0301/\xFF"), Choice("/Cafe\u0301", ChangeVisibility::hidden));
+
+    overrides.setFolderSetting("/Cafe\u0301", std::nullopt);
+    EXPECT_EQ(overrides.choice("/Caf\u00E9/a"), std::nullopt);
+}
+
 TEST(FolderOverrides, AreStoredAsTextAndReadBackWhole)
 {
     FolderOverrides overrides;

@@ -104,6 +104,23 @@ TEST_F(LiveTree, KeepsTimesThatNoNumberHolds)
     EXPECT_EQ(tree->item("/a/deep/file.txt")->mtimeNS, INT64_MAX);
 }
 
+TEST_F(LiveTree, ReadsFoldersBeyondTheLongestPath)
+{
+    // Built from the inside out, and taken apart again, since no call takes the whole path.
+    const std::string name(250, 'd');
+    std::string path;
+    for (int level = 0; level < 20; ++level) {
+        files::createFolders(folder / "outer");
+        files::move(folder / "a", folder / "outer" + "/" + name);
+        files::move(folder / "outer", folder / "a");
+        path += "/" + name;
+    }
+    EXPECT_THAT(names(tree->list("/a" + path + "/deep")), ElementsAre(std::pair("file.txt", Kind::file)));
+    EXPECT_EQ(tree->item("/a" + path + "/deep/file.txt").value().size, 3);
+    EXPECT_EQ(tree->item("/a" + path + "/none/file.txt"), std::nullopt);
+    files::move(folder / "a" + path.substr(0, path.size() / 2), folder / "half");
+}
+
 TEST_F(LiveTree, FollowsNoLink)
 {
     EXPECT_EQ(tree->item("/link")->kind, Kind::symlink);

@@ -220,6 +220,28 @@ TEST_F(UserScanTest, LetsGoOfTheBackupWhenTheUserStopsIt)
     EXPECT_EQ(ejects, 1);
 }
 
+TEST_F(UserScanTest, AStopWhileASelfCheckMountsEndsTheCheck)
+{
+    ChangeSetRecord set;
+    set.scope = scope;
+    set.olderKey = 11 * day;
+    set.newerKey = 12 * day;
+    set.method = Method::journal;
+    set.status = Status::complete;
+    index().replaceSet(set, {});
+    beginScan();
+    finishConnecting();
+    bool hasStopped = false;
+    onOpen = [&](const ScanBackupRef&) {
+        if (status().phase == Phase::checking && !std::exchange(hasStopped, true))
+            scans().end({"stopped by the user"}, std::nullopt, true);
+    };
+    backups.at("b12")->onList = [](const std::string& path) { ADD_FAILURE() << path << " is read after Stop"; };
+    work();
+    EXPECT_TRUE(hasStopped);
+    EXPECT_TRUE(services.store->checks().empty());
+}
+
 // MARK: With its thread
 
 TEST_F(UserScanTest, ThreadScansAtOnceForTheUserAndEndsWhenAsked)

@@ -1,6 +1,8 @@
+#include "Platform/Language/Settings.h"
 #include "Sources/Versions/VersionCache.h"
 #include "Tests/Support/TestFolder.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -115,6 +117,22 @@ TEST(VersionCache, StaysWhileASnapshotIsMountedInIt)
     files::remove(point + "/left");
     EXPECT_TRUE(cache->removeOwnFolder({{"s", "/dev/disk1", cache->root() + "-old/mnt/1"}}));
     EXPECT_FALSE(files::exists(cache->root()));
+}
+
+TEST(VersionCache, TakesNoLinkForItsFolder)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a new process, since the folder is chosen only once
+    const auto choosesTheCaches = [] {
+        const TestFolder folder;
+        const std::string shared = folder / Settings::shared().bundleIdentifier;
+        files::createFolders(folder / "documents");
+        for (const std::string& name : {shared, shared + "-" + std::to_string(::getuid())})
+            std::filesystem::create_symlink("documents", name);
+        const TestVariable temporary("TMPDIR", folder.path());
+        const TestVariable caches("XDG_CACHE_HOME", folder / "caches");
+        return paths::parent(VersionCache::defaultParent()) == folder / "caches";
+    };
+    EXPECT_EXIT(::_exit(choosesTheCaches() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(VersionCache, DoesNotFollowWhatOthersPlanted)

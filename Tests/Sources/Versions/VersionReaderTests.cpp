@@ -1,5 +1,6 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/LocalSnapshots.h"
@@ -204,6 +205,25 @@ TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
     mayLeave.set_value();
     first.join();
     EXPECT_EQ(reader->withItem(access, body), "one");
+}
+
+TEST_F(VersionReading, ASnapshotDeletedUnderItsMountIsGoneAndNotEmpty)
+{
+    const auto reader = makeReader();
+    const std::string tree = machine.localSnapshots().back().tree;
+    const auto talk = request("Documents/Talk.key", VersionSource::localSnapshot(snapshot));
+    try {
+        reader->read(talk, never, [&](Stage stage) {
+            if (stage != Stage::copying)
+                return;
+            EXPECT_FALSE(disks::deleteSnapshot(tree)) << "thinning passes it over";
+            files::move(tree, tree + ".deleting"); // as somebody who doesn't ask
+        });
+        ADD_FAILURE() << "it was read";
+    } catch (const ReadError& error) {
+        EXPECT_EQ(error.kind(), Kind::snapshotGone);
+    }
+    EXPECT_EQ(reader->cache().cachedCopy(talk.path, talk.backupKey), std::nullopt);
 }
 
 TEST_F(VersionReading, MountsABackupForOneRead)

@@ -1,4 +1,5 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Tests/Support/Practice/TreeChanges.h"
@@ -103,6 +104,10 @@ TEST_F(Agreement, TellsChangesThatHaveNoEvent)
     machine.write("A/first", "two");
     ASSERT_EQ(::mkfifo(machine.path("pipe").c_str(), 0600), 0);
     EXPECT_THAT(backUp(), ElementsAre(Pair("A/first", "changed"), Pair("B/second", "changed")));
+    machine.stopRecorder();
+    platform::events::service::stop();
+    machine.startRecorder();
+    EXPECT_THAT(backUp(), IsEmpty()) << "a restart doesn't find that change again";
 
     for (const char letter : {'b', 'c'}) { // the second write finds its page dirty, unless the backup has cleaned it
         mapping[0] = letter;
