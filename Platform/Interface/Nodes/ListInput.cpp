@@ -19,7 +19,7 @@ bool ListNode::scrollTo(double offset)
     offset = std::clamp(offset, 0.0, std::max(0.0, total() - frame().height));
     if (offset == offset_)
         return false;
-    const double by = offset - offset_;
+    const double by = offset - std::exchange(offset_, offset); // another request may come before the next layout
     if (std::abs(by) > frame().height) { // a jump: nothing that is in sight now stays in sight
         anchor_ = itemAt(offset);
         anchorY_ = tops_[anchor_] - offset;
@@ -51,6 +51,9 @@ std::optional<std::size_t> ListNode::indexOf(const std::string& id) const
 
 std::optional<std::size_t> ListNode::rowUnder(Point point) const
 {
+    if (const auto header = headerInSight();
+        header && items_[*header].node && items_[*header].node->frame().contains(point))
+        return std::nullopt; // the pinned header covers the row
     for (std::size_t index = first_; index < end_; ++index) {
         const Item& item = items_[index];
         if (item.node && !item.isHeader && !item.known.id.empty() && item.known.isSelectable &&
@@ -116,8 +119,8 @@ void ListNode::focusChanged(bool hasFocus)
 
 void ListNode::revealItem(std::size_t index)
 {
-    const double header =
-        values().style.kind != List::Kind::sidebar && headerInSight() ? items_[*headerInSight()].height : 0;
+    const auto ownHeader = sections_[items_[index].section].header; // will be pinned above it
+    const double header = values().style.kind != List::Kind::sidebar && ownHeader ? items_[*ownHeader].height : 0;
     if (tops_[index] - header < offset_)
         scrollTo(tops_[index] - header);
     else if (tops_[index + 1] > offset_ + frame().height)
@@ -184,7 +187,12 @@ SpeechItems ListNode::speech()
     list.label = values().style.label;
     list.frame = frameInScene();
     list.node = this;
-    for (std::size_t index = first_; index < end_; ++index) {
+    std::vector<std::size_t> inSight;
+    if (const auto header = headerInSight(); header && *header < first_)
+        inSight.push_back(*header);
+    for (std::size_t index = first_; index < end_; ++index)
+        inSight.push_back(index);
+    for (const std::size_t index : inSight) {
         const Item& item = items_[index];
         if (!item.node)
             continue;

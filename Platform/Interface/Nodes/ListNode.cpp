@@ -38,13 +38,6 @@ void ListRowNode::rebuild()
     });
 }
 
-std::string ListNode::Item::key() const
-{
-    if (!isHeader && !known.id.empty())
-        return known.id;
-    return std::string(1, '\0') + std::to_string(section) + (isHeader ? "h" : "r" + std::to_string(row));
-}
-
 ListNode::~ListNode() = default;
 
 void ListNode::update(const Recipe* previous)
@@ -79,36 +72,54 @@ void ListNode::gather()
         if (former[index].measuredAt >= 0)
             places.emplace(former[index].key(), index);
     const std::string anchorKey = anchor_ < former.size() ? former[anchor_].key() : "";
-    std::optional<std::size_t> newAnchor;
+    // The anchor's former and new index. If it was removed, the next item in sight that remains takes over.
+    std::optional<std::pair<std::size_t, std::size_t>> moved;
 
     const auto add = [&](Item item) {
-        const std::string key = item.key();
+        const std::string& key = item.key();
         if (const auto known = places.find(key); known != places.end()) {
             Item& same = former[known->second];
             item.height = same.height;
             item.measuredAt = same.measuredAt;
             item.node = std::move(same.node);
+            if (known->second > anchor_ && known->second < (moved ? moved->first : end_))
+                moved.emplace(known->second, items_.size());
         } else {
             item.height = estimatedHeight(values().style.kind, item.isHeader);
         }
-        if (!newAnchor && key == anchorKey)
-            newAnchor = items_.size();
+        if (key == anchorKey && (!moved || moved->first != anchor_))
+            moved.emplace(anchor_, items_.size());
         items_.push_back(std::move(item));
     };
     sections_.clear();
     for (const ListSection& section : values().sections) {
         const std::size_t number = sections_.size();
         sections_.push_back({section.header ? std::optional(items_.size()) : std::nullopt});
+        const std::string sectionKey = '\0' + (section.id.empty() ? std::to_string(number) : section.id) + '\0';
         if (section.header)
-            add({.section = number, .isHeader = true});
-        for (std::size_t row = 0; row < section.rows.count; ++row)
-            add({.section = number, .row = row, .known = section.rows.row(row)});
+            add({.section = number, .isHeader = true, .placeKey = sectionKey});
+        for (std::size_t row = 0; row < section.rows.count; ++row) {
+            Item item{.section = number, .row = row, .known = section.rows.row(row)};
+            if (item.known.id.empty())
+                item.placeKey = sectionKey + std::to_string(row);
+            add(std::move(item));
+        }
         sections_.back().end = items_.size();
     }
-    anchor_ = newAnchor.value_or(std::min(anchor_, items_.empty() ? 0 : items_.size() - 1));
+    if (offset_ <= 0) { // a list at its top shows what is added there
+        anchor_ = 0;
+    } else if (moved) {
+        anchorY_ += tops_[moved->first] - tops_[anchor_];
+        anchor_ = moved->second;
+    } else {
+        anchor_ = std::min(anchor_, items_.empty() ? 0 : items_.size() - 1);
+    }
     first_ = 0;
     end_ = items_.size(); // any of them may still have a node
     findTops();
+    if (offset_ <= 0)
+        anchorY_ = tops_[0];
+    offset_ = tops_[anchor_] - anchorY_;
     repaint();
     if (frame().height > 0)
         scene().rearrange(*this);

@@ -74,11 +74,12 @@ private:
         std::size_t row = 0;
         bool isHeader = false;
         ListRow known;
+        std::string placeKey; // identifies a header, or a row without an id, by its place in its section
         double height = 0;
         std::unique_ptr<Node> node; // while in sight
         double measuredAt = -1;     // the width for which the height holds
 
-        std::string key() const;
+        const std::string& key() const { return placeKey.empty() ? known.id : placeKey; }
     };
 
     void gather();

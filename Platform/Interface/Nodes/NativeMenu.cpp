@@ -11,9 +11,12 @@
 namespace platform::ui {
 namespace {
 
-QString plainTitle(const std::string& title)
+/// One line without mnemonics. A long name in it is elided, so that the words after the name stay on the screen.
+QString plainTitle(const std::string& title, const QMenu& menu)
 {
-    return toQt(title).replace(QLatin1Char('&'), QLatin1String("&&")).replace(QLatin1Char('\t'), QLatin1Char(' '));
+    constexpr int widest = 560;
+    const QString line = toQt(title).replace(QLatin1Char('\t'), QChar::Space).replace(QLatin1Char('\n'), QChar::Space);
+    return menu.fontMetrics().elidedText(line, Qt::ElideMiddle, widest).replace(QLatin1Char('&'), QLatin1String("&&"));
 }
 
 QKeySequence sequenceOf(const KeyPress& press)
@@ -36,8 +39,8 @@ void addItem(QMenu& menu, const MenuItem& item)
         return;
     }
     QAction* const action = item.kind == MenuItem::Kind::menu ? menu.addMenu(makeNativeMenu(item.items, &menu))
-                                                              : menu.addAction(plainTitle(item.title));
-    action->setText(plainTitle(item.title));
+                                                              : menu.addAction(QString());
+    action->setText(plainTitle(item.title, menu));
     action->setEnabled(item.isEnabled && item.kind != MenuItem::Kind::heading && item.kind != MenuItem::Kind::text);
     if (item.kind == MenuItem::Kind::heading) {
         QFont font = menu.font();

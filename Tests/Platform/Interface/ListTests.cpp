@@ -127,6 +127,37 @@ TEST(List, RowsStayWhereTheyAreWhenOthersChange)
     EXPECT_EQ(list.frameOf(shown).y, before + 37);
 }
 
+TEST(List, ANewSectionMovesNothingUnlessTheListIsAtItsTop)
+{
+    const auto listOf = [](const std::vector<std::string>& names) {
+        std::vector<ListSection> sections;
+        for (const std::string& name : names)
+            sections.push_back({name, Text(name),
+                fixedRows({{name + "1", Text(name + "1")}, {name + "2", Text(name + "2")}})});
+        return List(Binding<std::optional<std::string>>::constant(std::nullopt), {}, std::move(sections));
+    };
+    // At these offsets the first whole item is in turn a row that goes away and a header.
+    for (double offset = 0; offset < 80; offset += 10) {
+        Shown list(listOf({"a", "b", "c", "d", "e"}), {300, 200});
+        list.scroll({100, 100}, offset);
+        const double before = list.frameOf("b1").y;
+        list.show(listOf({"x", "y", "b", "c", "d", "e"}));
+        if (offset == 0)
+            EXPECT_THAT(list.texts(), Contains("x1"));
+        else
+            EXPECT_NEAR(list.frameOf("b1").y, before, 0.01) << offset;
+    }
+}
+
+TEST(List, ThePinnedHeaderShieldsTheRowBelowIt)
+{
+    const auto model = modelWith(50);
+    Shown list(Rows{model}, {300, 200});
+    list.scroll({100, 100}, 300);
+    list.click(list.frameOf("Header").center());
+    EXPECT_EQ(model->selection.get(), std::nullopt);
+}
+
 TEST(List, SelectionIsByIdentity)
 {
     const auto model = modelWith(5);

@@ -6,6 +6,7 @@
 #include "Platform/Interface/Desktop/PreviewPanel.h"
 #include "Platform/Interface/Desktop/StatusItem.h"
 #include "Platform/Interface/Desktop/Window.h"
+#include "Platform/Interface/Nodes/NativeMenu.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Threads/Callback.h"
 #include "Tests/Support/TestFolder.h"
@@ -224,6 +225,15 @@ TEST_F(Windows, TheMainMenusShortcutsWorkInEveryWindow)
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_W, Qt::ControlModifier);
     EXPECT_TRUE(waitFor([&] { return !window; }));
     setMainMenu({});
+}
+
+TEST_F(Windows, AMenuItemWithALongNameKeepsItsLastWords)
+{
+    const std::unique_ptr<QMenu> menu(
+        makeNativeMenu({{.title = "Show a&b\n" + std::string(255, 'W') + " Under Hidden"}}, nullptr));
+    const QString title = menu->actions().front()->text();
+    EXPECT_TRUE(title.startsWith("Show a&&b W") && title.endsWith("W Under Hidden")) << title.toStdString();
+    EXPECT_LT(menu->sizeHint().width(), 700);
 }
 
 TEST_F(Windows, QuittingMayBePutOff)
