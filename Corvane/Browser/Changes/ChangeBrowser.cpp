@@ -11,6 +11,7 @@
 #include "Corvane/Browser/Model/BrowserModel.h"
 #include "Corvane/Browser/Risk/RiskView.h"
 #include "Platform/Interface/Views.h"
+#include "Sources/Base/CaseNames.h"
 #include "Sources/Base/UILanguage.h"
 
 using namespace platform::ui;
@@ -84,7 +85,10 @@ Element loadedPage(const ChangeBrowser& browser)
     if (model->section->isRisk())
         return when(*model->risk && !(*model->risk)->items.empty(), [&] { return RiskView{model, *model->risk}; });
     return when(*model->listing && !(*model->listing)->isEmpty(), [&] {
-        return ChangeList{model, *model->listing, browser.status.attention, browser.status.backingUp};
+        // Each section has a list of its own, which starts at its selection and not where the last one was scrolled to.
+        const BrowserSection listed = model->listingSection->value_or(model->section);
+        return ChangeList{model, *model->listing, browser.status.attention, browser.status.backingUp} |
+               identity(std::string(caseName(listed.changeFilter)) + listed.path);
     });
 }
 

@@ -123,6 +123,7 @@ public:
     Observed<OptionalText> loadError;
 
     Observed<std::shared_ptr<const ChangeListing>> listing;
+    Observed<std::optional<BrowserSection>> listingSection; // for which `listing` was loaded
     Observed<std::int64_t> listLimit{2000};
     void setListLimit(std::int64_t limit);
     Observed<std::int64_t> backupLimit{BrowserKept::defaultBackupLimit};
@@ -288,7 +289,6 @@ private:
     bool revealInListing(std::int64_t backup);
 
     std::int64_t listGeneration_ = 0;
-    std::optional<BrowserSection> listingSection_; // for which `listing` was loaded
     OptionalText keptAcrossSwitch_;                // the selection at the last change of section
     std::optional<std::int64_t> backupToReveal_;   // by the next listing
 
@@ -344,12 +344,20 @@ private:
     std::string homeLocation() const;
     void changePins(const std::function<void(PinnedFolders&)>& change);
     void refreshPinStates();
+    void checkFolder(const std::string& path);
+    void updatePinStates();
     void overridesChanged();
 
     const FolderOverridesStore overridesStore_;
     const std::shared_ptr<PinnedFoldersMemory> pinMemory_;
     const std::unique_ptr<FolderProbe> folderProbe_;
-    std::int64_t pinGeneration_ = 0;
+
+    struct FolderState {
+        FileLookup lookup;
+        std::optional<HiddenReason> hidden;
+    };
+    std::map<std::string, FolderState> folderStates_; // of the pinned folders and the candidates for pinning
+    std::set<std::string> folderChecks_;              // those that are being looked up
 
     platform::OwnedTasks tasks_;
 };

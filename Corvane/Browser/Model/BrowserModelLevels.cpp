@@ -138,7 +138,7 @@ void BrowserModel::applyLevel(const std::string& key, std::int64_t limit, LoadAn
 void BrowserModel::applyPinStates()
 {
     const OptionalText folder = selectedPinnedFolder();
-    if (!folder || !pinStates->hidden.contains(*folder) || !*listing || listingSection_ != *section)
+    if (!folder || !pinStates->hidden.contains(*folder) || !*listing || *listingSection != *section)
         return;
     ChangeRows::OpenRows rows = expanded;
     for (const ChangeGroup& group : (*listing)->groups) {

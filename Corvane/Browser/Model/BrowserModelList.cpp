@@ -120,7 +120,7 @@ void BrowserModel::applyListing(LoadAnswer<ChangeListing> answer)
     const std::optional<std::int64_t> backup = std::exchange(backupToReveal_, std::nullopt);
     if (!answer.value) {
         storeListing(nullptr);
-        listingSection_.reset();
+        listingSection = std::nullopt;
         noteLoadFailed(answer.failure);
         return finishSectionApply();
     }
@@ -128,9 +128,9 @@ void BrowserModel::applyListing(LoadAnswer<ChangeListing> answer)
     ChangeListing next = std::move(*answer.value);
     // Equal counts prove equal contents only if one section includes the other, which two locations need not.
     const BrowserSection everything = BrowserSection::filter(ChangeFilter::all);
-    if (*listing && (listingSection_ == *section || listingSection_ == everything || *section == everything))
+    if (*listing && (*listingSection == *section || *listingSection == everything || *section == everything))
         next = BrowserSelection::carryLoadedLevels(std::move(next), **listing);
-    listingSection_ = section;
+    listingSection = std::optional(*section);
     if (!*listing || next != **listing)
         storeListing(std::make_shared<const ChangeListing>(std::move(next)));
     levelErrors.set({});

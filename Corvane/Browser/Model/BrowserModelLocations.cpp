@@ -130,28 +130,51 @@ PinnedFolders::ShowChanges BrowserModel::showChangesOffer(const std::string& pat
 
 void BrowserModel::refreshPinStates()
 {
-    const auto work = [source = source, pins = *pinned, home = home, choices = *overrides, lookup = folderLookup] {
-        const ChangeClassifier classifier = source->classifier(choices);
-        PinStates states;
-        for (const std::string& path : pins.paths()) {
-            if (PinnedFolders::isGone(lookup(path)))
-                states.gone.insert(path);
-            if (const Placement placement = classifier.placement(path, true); placement.hidden)
-                states.hidden.emplace(path, *placement.hidden);
-        }
-        states.suggestions = pins.suggestions(home, [&](const std::string& path) {
-            const FileLookup found = lookup(path);
-            return found.stat() && found.stat()->state == ItemState::directory;
-        });
-        return states;
+    std::vector<std::string> folders = pinned->suggestions(home, [](const std::string&) { return true; });
+    folders.insert(folders.end(), pinned->paths().begin(), pinned->paths().end());
+    std::erase_if(folderStates_, [&](const auto& entry) { return std::ranges::count(folders, entry.first) == 0; });
+    for (const std::string& path : folders)
+        checkFolder(path);
+}
+
+/// Each folder has a load of its own, and only one at a time: a dead mount blocks one thread and no other folder.
+void BrowserModel::checkFolder(const std::string& path)
+{
+    if (!folderChecks_.insert(path).second)
+        return;
+    const auto work = [source = source, path, choices = *overrides, lookup = folderLookup] {
+        return FolderState{lookup(path), source->classifier(choices).placement(path, true).hidden};
     };
     startLoad(
-        tasks_, "Browser: pinned folders", work, [this, generation = ++pinGeneration_](LoadAnswer<PinStates> answer) {
-            if (generation != pinGeneration_ || !answer.value)
-                return;
-            pinStates = std::move(*answer.value);
-            applyPinStates();
+        tasks_, "Browser: pinned folders", work, [this, path, choices = *overrides](LoadAnswer<FolderState> answer) {
+            folderChecks_.erase(path);
+            if (choices != *overrides)
+                return checkFolder(path);
+            if (answer.value) {
+                folderStates_.insert_or_assign(path, std::move(*answer.value));
+                updatePinStates();
+            }
         });
+}
+
+void BrowserModel::updatePinStates()
+{
+    PinStates states;
+    for (const auto& [path, folder] : folderStates_) {
+        if (!pinned->contains(path))
+            continue;
+        if (PinnedFolders::isGone(folder.lookup))
+            states.gone.insert(path);
+        if (folder.hidden)
+            states.hidden.emplace(path, *folder.hidden);
+    }
+    states.suggestions = pinned->suggestions(home, [&](const std::string& path) {
+        const auto found = folderStates_.find(path);
+        return found != folderStates_.end() && found->second.lookup.stat() &&
+               found->second.lookup.stat()->state == ItemState::directory;
+    });
+    pinStates = std::move(states);
+    applyPinStates();
 }
 
 void BrowserModel::setTreatment(std::optional<ChangeVisibility> choice, const std::string& path, bool isFile)

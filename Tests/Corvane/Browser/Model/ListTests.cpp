@@ -266,9 +266,12 @@ TEST_F(Locations, AFolderThatDoesNotAnswerHoldsUpNothing)
 {
     const std::string mount = home + "/Server";
     std::promise<void> mountAnswers;
-    model->folderLookup = [mount, answers = mountAnswers.get_future().share()](const std::string& path) {
-        if (path.starts_with(mount))
+    const auto looks = std::make_shared<std::atomic<int>>(0);
+    model->folderLookup = [mount, looks, answers = mountAnswers.get_future().share()](const std::string& path) {
+        if (path.starts_with(mount)) {
+            ++*looks;
             answers.wait();
+        }
         return FileLookup::missing();
     };
 
@@ -278,9 +281,16 @@ TEST_F(Locations, AFolderThatDoesNotAnswerHoldsUpNothing)
     ASSERT_TRUE(waitUntil([&] { return *model->listing && !model->locations->empty(); }));
     EXPECT_THAT(model->pinStates->gone, IsEmpty());
 
+    const std::string other = home + "/Other";
+    model->pinFolder(other);
+    for (int refreshes = 0; refreshes < 5; ++refreshes)
+        model->refreshStatus(true, false);
+    EXPECT_TRUE(waitUntil([&] { return model->pinStates->gone.contains(other); }));
+
     mountAnswers.set_value();
     settle();
-    EXPECT_THAT(model->pinStates->gone, ElementsAre(mount));
+    EXPECT_THAT(model->pinStates->gone, ElementsAre(other, mount));
+    EXPECT_LE(*looks, 2) << "one for the offer, one for the pin's state";
 }
 
 TEST(FolderProbeTest, ASlowFolderKeepsItsLastAnswerAndHasOneThreadAtATime)

@@ -158,6 +158,17 @@ TEST(ChangeList, ARefreshKeepsThePlaceAndTheSelection)
     EXPECT_EQ(window.model->overrides->fileSetting(before[3].change.path), ChangeVisibility::hidden);
 }
 
+TEST(ChangeList, AnotherSectionOpensWithItsSelectionInSight)
+{
+    ListWindow window;
+    window.shown.scroll({500, 300}, 1e6);
+    window.show(BrowserSection::location(home + "Documents"));
+    const BrowseChange selected = window.model->resolvedSelection->value().change;
+    EXPECT_THAT(window.shown.all<ChangeRow>(), Contains(testing::Field(&ChangeRow::change, selected)));
+    window.shown.type({Key::down}); // the list still has the focus
+    EXPECT_NE(window.selection(), selected.id());
+}
+
 TEST(ChangeList, FolderRowsOpenByTheirChevronAndByAScreenReader)
 {
     ListWindow window;
