@@ -61,8 +61,9 @@ Element HiddenHeaderRow::body() const
                DisclosureButton{expanded, toggle},
                Text(label) | font(12, Weight::medium) | layoutPriority(1),
                Spacer(12),
-               Text(BrowserText::breakdown(counts, false)) | font(11) | foreground(Color::tertiary) |
-                   layoutPriority(0.5),
+               // Left out where it doesn't fit: a cut list of counts would mislead.
+               ViewThatFits(Axis::horizontal, {Text(BrowserText::breakdown(counts, false)), Text("")}) | font(11) |
+                   foreground(Color::tertiary) | layoutPriority(0.5),
            }) |
            foreground(Color::secondary) | lineLimit(1) | padding({.vertical = 4}) | tooltip(help) |
            disclosureSpeech(expanded, toggle);

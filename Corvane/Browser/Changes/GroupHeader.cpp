@@ -68,6 +68,22 @@ std::vector<HeaderRemark> headerRemarks(const ChangeGroup& group, const BrowserT
     return remarks;
 }
 
+/// The remarks follow the title on its line. Where that is too narrow, they stand below it instead of being cut.
+Element withRemarks(const Element& title, const std::vector<HeaderRemark>& remarks)
+{
+    if (remarks.empty())
+        return title;
+    const auto remarkViews = [&](const char* prefix) {
+        return eachIndexed(remarks, [&](const HeaderRemark& remark, std::size_t) {
+            return Text(prefix + remark.words) | weight(Weight::regular) | foreground(Color::tertiary) | idealHeight() |
+                   tooltip(remark.help) | speech({.label = remark.words});
+        });
+    };
+    return ViewThatFits(
+        Axis::horizontal, {HStack({.spacing = 6}, {title, remarkViews("· ")}),
+                              VStack({.alignment = Horizontal::leading, .spacing = 1}, {title, remarkViews("")})});
+}
+
 } // namespace
 
 Element GroupHeader::body() const
@@ -78,19 +94,16 @@ Element GroupHeader::body() const
                // tr: What a screen reader says for the ≈ after a group's header.
                speech({.label = UILanguage::localized("estimated")});
     };
-    const auto remarkView = [](const HeaderRemark& remark, std::size_t) {
-        return Text("· " + remark.words) | weight(Weight::regular) | foreground(Color::tertiary) |
-               tooltip(remark.help) | speech({.label = remark.words});
-    };
-    return HStack({.spacing = 6},
-               {
-                   when(isPending, [] { return Symbol("clock") | unspoken(); }),
-                   Text(text.groupTitle(group->header)) | layoutPriority(1),
-                   when(group->trust == BackupTrust::estimated, estimateMark),
-                   eachIndexed(headerRemarks(*group, text, backingUp), remarkView),
-               }) |
-           font(11, Weight::semibold) | foreground(isPending && attention ? CorvaneAttention : Color::secondary) |
-           lineLimit(1) | speech({.children = Speech::Children::combined});
+    const Element title = HStack({.spacing = 6},
+                              {
+                                  when(isPending, [] { return Symbol("clock") | unspoken(); }),
+                                  Text(text.groupTitle(group->header)) | layoutPriority(1),
+                                  when(group->trust == BackupTrust::estimated, estimateMark),
+                              }) |
+                          lineLimit(1);
+    return withRemarks(title, headerRemarks(*group, text, backingUp)) | font(11, Weight::semibold) |
+           foreground(isPending && attention ? CorvaneAttention : Color::secondary) |
+           speech({.children = Speech::Children::combined});
 }
 
 } // namespace corvane

@@ -35,7 +35,7 @@ Element FactGrid::body() const
                     speech({.hint = fact.help}),
                 when(fact.help, [] { return Symbol("info.circle") | foreground(Color::tertiary) | unspoken(); }),
             });
-        return GridRow({Text(fact.label) | foreground(Color::secondary),
+        return GridRow({Text(fact.label) | foreground(Color::secondary) | textAlignment(Horizontal::trailing),
             value | tooltip(fact.help.value_or("")) | fillWidth(Horizontal::leading)});
     };
     return Grid({.columns = {Horizontal::trailing, Horizontal::leading}, .columnSpacing = 12, .rowSpacing = 6},
@@ -73,8 +73,9 @@ Element InspectorLink::body() const
 
 Element inspectorColumn(Elements parts)
 {
-    return ScrollView(VStack({.alignment = Horizontal::leading, .spacing = 16}, std::move(parts)) |
-                      fillWidth(Horizontal::leading) | padding(16));
+    return ScrollView(
+        {.takesFocus = true}, VStack({.alignment = Horizontal::leading, .spacing = 16}, std::move(parts)) |
+                                  fillWidth(Horizontal::leading) | padding(16));
 }
 
 std::optional<NoteBox> noCopyNote(const FileHistory* history)

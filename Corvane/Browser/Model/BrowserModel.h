@@ -289,8 +289,8 @@ private:
     bool revealInListing(std::int64_t backup);
 
     std::int64_t listGeneration_ = 0;
-    OptionalText keptAcrossSwitch_;                // the selection at the last change of section
-    std::optional<std::int64_t> backupToReveal_;   // by the next listing
+    OptionalText keptAcrossSwitch_;              // the selection at the last change of section
+    std::optional<std::int64_t> backupToReveal_; // by the next listing
 
     // Levels
     void loadExpandedLevels(bool refreshesPending = false);

@@ -73,10 +73,20 @@ struct SidebarList {
             model->unpinSelectedLocation();
             return true;
         };
+        // Pinning and unpinning select a row, which may lie out of sight in a long sidebar.
+        const auto scroll = state(std::optional<ScrollTarget>());
+        const auto revealSelection = [this, scroll](std::size_t) {
+            scroll = std::optional(ScrollTarget{.id = sidebarRowID(model->section).value_or(""),
+                .anchor = 0.5,
+                .number = *scroll ? (*scroll)->number + 1 : 1,
+                .onlyIfOutOfSight = true});
+        };
         // tr: VoiceOver label of the window's sidebar.
         const std::string name = UILanguage::localized("Sidebar");
-        return List(selection, {.kind = List::Kind::sidebar, .menu = menu, .label = name}, std::move(sections)) |
-               onKey(Key::deleteBackward, unpin) | onKey(Key::deleteForward, unpin);
+        return List(selection, {.kind = List::Kind::sidebar, .menu = menu, .scrollTarget = scroll, .label = name},
+                   std::move(sections)) |
+               onChange(model->pinned->paths().size(), revealSelection) | onKey(Key::deleteBackward, unpin) |
+               onKey(Key::deleteForward, unpin);
     }
 
     friend bool operator==(const SidebarList&, const SidebarList&) = default;

@@ -20,7 +20,7 @@ bool ListNode::scrollTo(double offset)
     if (offset == offset_)
         return false;
     const double by = offset - std::exchange(offset_, offset); // another request may come before the next layout
-    if (std::abs(by) > frame().height) { // a jump: nothing that is in sight now stays in sight
+    if (std::abs(by) > frame().height) {                       // a jump: nothing that is in sight now stays in sight
         anchor_ = itemAt(offset);
         anchorY_ = tops_[anchor_] - offset;
     } else {

@@ -38,8 +38,8 @@ void addItem(QMenu& menu, const MenuItem& item)
         menu.addSeparator();
         return;
     }
-    QAction* const action = item.kind == MenuItem::Kind::menu ? menu.addMenu(makeNativeMenu(item.items, &menu))
-                                                              : menu.addAction(QString());
+    QAction* const action =
+        item.kind == MenuItem::Kind::menu ? menu.addMenu(makeNativeMenu(item.items, &menu)) : menu.addAction(QString());
     action->setText(plainTitle(item.title, menu));
     action->setEnabled(item.isEnabled && item.kind != MenuItem::Kind::heading && item.kind != MenuItem::Kind::text);
     if (item.kind == MenuItem::Kind::heading) {

@@ -132,8 +132,8 @@ TEST(List, ANewSectionMovesNothingUnlessTheListIsAtItsTop)
     const auto listOf = [](const std::vector<std::string>& names) {
         std::vector<ListSection> sections;
         for (const std::string& name : names)
-            sections.push_back({name, Text(name),
-                fixedRows({{name + "1", Text(name + "1")}, {name + "2", Text(name + "2")}})});
+            sections.push_back(
+                {name, Text(name), fixedRows({{name + "1", Text(name + "1")}, {name + "2", Text(name + "2")}})});
         return List(Binding<std::optional<std::string>>::constant(std::nullopt), {}, std::move(sections));
     };
     // At these offsets the first whole item is in turn a row that goes away and a header.

@@ -195,6 +195,8 @@ TEST(Locations, NothingMoreIsOfferedAtTheLimit)
     SampleWindow window;
     for (std::size_t index = 0; index < PinnedFolders::limit; ++index)
         window.model->pinFolder(platform::concat(home, "folder ", index));
+    EXPECT_THAT(window.shown.spoken(), HasSubstr("row \"folder 19\", selected")) << "scrolled into sight";
+    window.shown.scroll({100, 100}, -1000);
     for (const MenuItem& item : window.shown.menu("Add Folder"))
         EXPECT_TRUE(!item.isEnabled || item.kind == MenuItem::Kind::separator) << item.title;
     EXPECT_FALSE(treatmentMenu(window.model, {{.path = home + "Music", .isFolder = true}}).front().isEnabled);
