@@ -47,8 +47,13 @@ void addItem(QMenu& menu, const MenuItem& item)
         font.setBold(true);
         action->setFont(font);
     }
-    if (!item.symbol.empty())
-        action->setIcon(symbolIcon(item.symbol, menu.palette().color(QPalette::Text)));
+    if (!item.symbol.empty()) {
+        QIcon icon = symbolIcon(item.symbol, menu.palette().color(QPalette::Text));
+        const QIcon highlighted = symbolIcon(item.symbol, Qt::white);
+        for (const QSize size : highlighted.availableSizes())
+            icon.addPixmap(highlighted.pixmap(size, 1), QIcon::Active);
+        action->setIcon(icon);
+    }
     if (!item.tooltip.empty())
         action->setToolTip(plainTooltip(item.tooltip));
     if (item.isOn) {
