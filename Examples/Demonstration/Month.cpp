@@ -158,6 +158,7 @@ void Life::liveDay(int daysAgo)
         break;
     case 26: machine_.remove("Documents/Insurance claim.txt"); break;
     case 19: save("Documents/Letter to Ada.txt", letter(1)); break;
+    case 15: save("Documents/Old lease.txt", "The tenant keeps the garden in good order.\nHens are allowed.\n"); break;
     case 12: machine_.move("Documents/Recipes", "Documents/Kitchen"); break;
     case 9: save("Documents/Letter to Ada.txt", letter(2)); break;
     case 6:
