@@ -7,10 +7,9 @@
 #include "Platform/Interface/Views.h"
 #include "Sources/Pipeline/PipelineStatus.h"
 #include "Tests/Corvane/Popover/SamplePopovers.h"
+#include "Tests/Support/PictureCheck.h"
 
 #include <gtest/gtest.h>
-
-#include <cstdlib>
 
 using namespace corvane;
 using namespace platform::durations;
@@ -103,20 +102,17 @@ Element sheetOf(const Elements& views, std::size_t perColumn)
            background(Color(0.5, 0.5, 0.5));
 }
 
-/// Draws every state for people to look at, into the folder that CORVANE_PICTURES names.
-TEST(ShellPictures, EveryStateInEveryLanguage)
+TEST(ShellPictures, EveryStateIsDrawn)
 {
-    const char* const folder = std::getenv("CORVANE_PICTURES");
-    if (!folder)
-        GTEST_SKIP() << "CORVANE_PICTURES names no folder";
-    for (const char* language : {"en", "de", "es"}) {
+    for (const char* language : pictures::languages()) {
         const UILanguage::Override inLanguage(language);
-        for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
+        for (const ColorScheme scheme : pictures::schemes()) {
             const Environment environment{.locale = language, .colorScheme = scheme, .scale = 2};
-            const std::string name =
-                platform::concat(language, scheme == ColorScheme::dark ? "-dark.png" : "-light.png");
-            Shown(sheetOf(popovers(), 4), {}, environment).save(platform::concat(folder, "/popover-", name));
-            Shown(sheetOf(windows(), 4), {}, environment).save(platform::concat(folder, "/windows-", name));
+            const std::string name = platform::concat(language, scheme == ColorScheme::dark ? "-dark" : "-light");
+            Shown popoverSheet(sheetOf(popovers(), 4), {}, environment);
+            pictures::check(popoverSheet, "popover-" + name);
+            Shown windowSheet(sheetOf(windows(), 4), {}, environment);
+            pictures::check(windowSheet, "windows-" + name);
         }
     }
 }

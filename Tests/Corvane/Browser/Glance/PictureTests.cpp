@@ -4,10 +4,9 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Base/UILanguage.h"
 #include "Tests/Corvane/Browser/Glance/SamplePage.h"
+#include "Tests/Support/PictureCheck.h"
 
 #include <gtest/gtest.h>
-
-#include <cstdlib>
 
 using namespace corvane;
 using namespace platform::ui;
@@ -97,38 +96,35 @@ Element offersAndInnerBackup(const SamplePage& page)
            background(Color::windowBackground);
 }
 
-/// Draws every state for people to look at, into the folder that CORVANE_PICTURES names.
-TEST(GlancePictures, EveryStateInEveryLanguage)
+TEST(GlancePictures, EveryStateIsDrawn)
 {
-    const char* const folder = std::getenv("CORVANE_PICTURES");
-    if (!folder)
-        GTEST_SKIP() << "CORVANE_PICTURES names no folder";
-    for (const char* language : {"en", "de", "es"}) {
+    for (const char* language : pictures::languages()) {
         UILanguage::setPinned(language);
         for (auto [name, setup] : pages()) {
             SamplePage page(setup);
-            const auto save = [&, &name = name](Shown& shown, std::string_view state) {
-                for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
+            const auto check = [&, &name = name](Shown& shown, std::string_view state) {
+                for (const ColorScheme scheme : pictures::schemes()) {
                     shown.setEnvironment({.locale = language, .colorScheme = scheme});
-                    for (const Size size : {Size{300, 800}, Size{560, 700}, Size{890, 900}}) {
+                    for (const Size size : pictures::variants({Size{300, 800}, Size{560, 700}, Size{890, 900}})) {
                         shown.resize({size.width, size.height});
-                        shown.save(concat(folder, "/glance-", name, state, "-", language,
-                            scheme == ColorScheme::dark ? "-dark-" : "-light-", int(size.width), ".png"));
+                        pictures::check(
+                            shown, concat("glance-", name, state, "-", language,
+                                       scheme == ColorScheme::dark ? "-dark-" : "-light-", int(size.width)));
                     }
                 }
             };
-            save(page.shown, "");
+            check(page.shown, "");
             if (name != "offer")
                 continue;
             for (const GlanceItem* item : page.glance().allItems())
                 page.model->setExpanded(item->id, item->folder.has_value());
             page.model->setGlanceStripSelection(page.glance().tallies.end()[-2].id());
             page.waitFor([&] { return page.model->allChangesCovers(0).has_value(); });
-            save(page.shown, "-selected");
+            check(page.shown, "-selected");
             Shown offers(offersAndInnerBackup(page));
-            save(offers, "-find");
+            check(offers, "-find");
             page.showRisk();
-            save(page.shown, "-risk");
+            check(page.shown, "-risk");
         }
     }
     UILanguage::setPinned(std::nullopt);

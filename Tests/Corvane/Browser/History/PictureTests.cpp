@@ -10,10 +10,10 @@
 #include "Platform/Interface/Views.h"
 #include "Tests/Corvane/Browser/History/FakeBrowser.h"
 #include "Tests/Corvane/Popover/SamplePopovers.h"
+#include "Tests/Support/PictureCheck.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <list>
 
 using namespace corvane;
@@ -243,27 +243,23 @@ Element contactSheet(const Elements& views, std::size_t perRow, const Frame& eac
     return VStack({.alignment = Horizontal::leading}, rows) | padding(8) | background(Color(0.5, 0.5, 0.5));
 }
 
-/// Draws every state for people to look at, into the folder that CORVANE_PICTURES names.
-TEST(HistoryPictures, EveryStateInEveryLanguage)
+TEST(HistoryPictures, EveryStateIsDrawn)
 {
-    const char* const folder = std::getenv("CORVANE_PICTURES");
-    if (!folder)
-        GTEST_SKIP() << "CORVANE_PICTURES names no folder";
     const TestVariable timeZone("TZ", "Europe/Berlin");
     const Frame narrow{.width = 568, .height = 468}; // the content of the smallest window
     const Frame wide{.width = 900, .height = 668};
     const Frame inspector{.width = 280, .alignment = Alignment::leading};
-    for (const char* language : {"en", "de", "es"}) {
+    for (const char* language : pictures::languages()) {
         UILanguage::setPinned(language);
         const auto draw = [&](const char* name, Elements (Gallery::*views)(), std::size_t perRow, const Frame& each) {
             Gallery gallery;
             Shown shown(contactSheet((gallery.*views)(), perRow, each), {}, {.locale = language});
             const platform::Deadline answered = platform::Deadline::after(1);
             shown.wait([&] { return answered.hasPassed(); });
-            for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
+            for (const ColorScheme scheme : pictures::schemes()) {
                 shown.setEnvironment({.locale = language, .colorScheme = scheme, .scale = 1.5});
-                shown.save(platform::concat(
-                    folder, "/", name, "-", language, scheme == ColorScheme::dark ? "-dark.png" : "-light.png"));
+                pictures::check(
+                    shown, platform::concat(name, "-", language, scheme == ColorScheme::dark ? "-dark" : "-light"));
             }
         };
         draw("history-narrow", &Gallery::historyPages, 2, narrow);

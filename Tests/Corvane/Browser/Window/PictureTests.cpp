@@ -1,8 +1,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Sources/Base/CaseNames.h"
 #include "Tests/Corvane/Browser/Window/SampleWindow.h"
-
-#include <cstdlib>
+#include "Tests/Support/PictureCheck.h"
 
 namespace corvane::samples {
 namespace {
@@ -15,50 +14,51 @@ struct Look {
     Size size;
 };
 
-void drawPages(FixtureBrowser::Scenario scenario, const Look& look, const std::string& folder)
+void drawPages(FixtureBrowser::Scenario scenario, const Look& look)
 {
     const auto source = std::make_shared<FixtureBrowser>(
         scenario, std::nullopt, platform::Calendar::current(), FixtureNames::marketing(look.language));
     SampleWindow window(source, look.size, {.locale = look.language, .colorScheme = look.scheme});
     BrowserModel& model = *window.model;
-    const auto save = [&](const char* page) {
+    const auto check = [&](const char* page) {
         window.settle();
-        window.shown.save(platform::concat(folder, '/', caseName(scenario), '-', page, '-', look.language,
-            look.scheme == ColorScheme::dark ? "-dark-" : "-light-", static_cast<int>(look.size.width), ".png"));
+        pictures::check(window.shown,
+            platform::concat(caseName(scenario), '-', page, '-', look.language,
+                look.scheme == ColorScheme::dark ? "-dark-" : "-light-", static_cast<int>(look.size.width)));
     };
 
-    save("glance");
+    check("glance");
     model.setSection(allChanges);
-    save("all");
+    check("all");
     model.setSection(BrowserSection::filter(ChangeFilter::deleted));
-    save("deleted");
+    check("deleted");
     if (scenario != FixtureBrowser::Scenario::normal)
         return;
     model.setSection(BrowserSection::filter(ChangeFilter::lastCopyAtRisk));
-    save("risk");
+    check("risk");
     model.setSection(BrowserSection::health());
-    save("health");
+    check("health");
 
     window.show(allChanges);
     for (const ChangeGroup& group : (*model.listing)->groups)
         model.setExpanded(ChangeRows::hiddenRowID(group), true);
     model.setSelection(ChangeRows::hiddenRowID((*model.listing)->groups.front()));
     window.waitFor([&] { return !window.isLoadingLevel(); });
-    save("hidden");
+    check("hidden");
 
     model.pinFolder(home + "Library");
     model.pinFolder(home + "Documents/Gone");
     window.waitFor([&] { return !model.pinStates->gone.empty(); });
-    save("gone");
+    check("gone");
     model.pinFolder(home + "Library");
     window.settle();
     window.waitFor([&] { return !window.isLoadingLevel(); });
-    save("pinned");
+    check("pinned");
 
     model.setTreatment(ChangeVisibility::shown, home + ".ssh", false);
     model.setTreatment(ChangeVisibility::hidden, source->data().path("Documents/notes.md"), true);
     model.showsOverrides = true;
-    save("overrides");
+    check("overrides");
     model.showsOverrides = false;
 
     model.setQuery("pdf");
@@ -66,24 +66,20 @@ void drawPages(FixtureBrowser::Scenario scenario, const Look& look, const std::s
         return model.selectedSearchResult() && *model.selectionHistory &&
                (*model.selectionHistory)->path == *model.searchSelection;
     });
-    save("search");
+    check("search");
     model.openHistory(source->data().path("Documents/Taxes 2026/receipts.pdf"));
     window.waitFor([&] { return model.fileHistory->has_value(); });
-    save("history");
+    check("history");
 }
 
-/// Draws every page for people to look at, into the folder that CORVANE_PICTURES names.
 TEST(WindowPictures, EveryPageInEveryScenario)
 {
-    const char* const folder = std::getenv("CORVANE_PICTURES");
-    if (!folder)
-        GTEST_SKIP() << "CORVANE_PICTURES names no folder";
-    for (const char* language : {"en", "de", "es"}) {
+    for (const char* language : pictures::languages()) {
         UILanguage::setPinned(language); // also for the source's threads
         for (const FixtureBrowser::Scenario scenario : allCases<FixtureBrowser::Scenario>()) {
-            for (const ColorScheme scheme : {ColorScheme::light, ColorScheme::dark}) {
-                for (const Size size : {Size{788, 520}, Size{1280, 800}})
-                    drawPages(scenario, {language, scheme, size}, folder);
+            for (const ColorScheme scheme : pictures::schemes()) {
+                for (const Size size : pictures::variants({Size{788, 520}, Size{1280, 800}}))
+                    drawPages(scenario, {language, scheme, size});
             }
         }
     }
