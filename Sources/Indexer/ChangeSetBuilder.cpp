@@ -130,23 +130,34 @@ bool isSeenInOlderBackup(const ChangeCandidate& candidate)
     return isPresent(stateOf(candidate.older)) && isObserved(candidate.older->basis);
 }
 
-/// An excluded item that the older backup holds and the newer one lacks has left the backups, though it may still be on
-/// the computer.
-std::vector<ChangeEntry> departures(
-    const std::vector<const ChangeCandidate*>& excluded, BackupContents* contents, const BackupPoint& newer)
+/// A backup reports an item that it no longer takes as removed. Nothing else leaves an item in its place after an event
+/// that tells only of its removal.
+bool isReportedAsLeftOut(const ChangeCandidate& candidate, const SetWindow& window)
 {
-    std::vector<ChangeEntry> entries;
-    if (!contents || excluded.empty())
-        return entries;
+    const EventTimeline::Event* const last = candidate.last;
+    return last && containsAny(last->kind, Kind::removed) && !containsAny(last->kind, Kind::created | Kind::renamed) &&
+           isPresent(stateOf(candidate.newer)) && candidate.newer->basis == StateBasis::live &&
+           !window.timeline.folderAboveChanged(candidate.path, last->eventID, window.upper);
+}
+
+/// An excluded item that the older backup holds and the newer one lacks has left the backups, though it may still be on
+/// the computer. Where the backups can't be looked into, the backup's own report decides.
+std::vector<ChangeEntry> departures(
+    const std::vector<const ChangeCandidate*>& excluded, BackupContents* contents, const SetWindow& window)
+{
     std::vector<std::string> paths;
     for (const ChangeCandidate* candidate : excluded)
         paths.push_back(candidate->path);
-    contents->prefetch(paths, newer);
+    if (contents && !paths.empty())
+        contents->prefetch(paths, window.newer);
+    std::vector<ChangeEntry> entries;
     for (const ChangeCandidate* candidate : excluded) {
-        if (contents->state(candidate->path, newer) != ItemState::absent)
+        const std::optional<ItemState> state = contents ? contents->state(candidate->path, window.newer) : std::nullopt;
+        const bool isSeenToLeave = state == ItemState::absent && isSeenInOlderBackup(*candidate);
+        if (!isSeenToLeave && (isPresent(state) || !isReportedAsLeftOut(*candidate, window)))
             continue;
         ChangeCandidate departed = *candidate;
-        departed.newer = ChangeCandidate::State{ItemState::absent, StateBasis::backup};
+        departed.newer = ChangeCandidate::State{ItemState::absent, state ? StateBasis::backup : StateBasis::flags};
         entries.push_back(entryOf(departed, Change::removed).value());
     }
     return entries;
@@ -154,7 +165,7 @@ std::vector<ChangeEntry> departures(
 
 /// Returns the number of entries that were dropped.
 std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates,
-    const ChangeSetBuilder& builder, const BackupPoint& newer)
+    const ChangeSetBuilder& builder, const SetWindow& window)
 {
     if (!builder.exclusions)
         return 0;
@@ -163,7 +174,9 @@ std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, const ChangeCandida
         paths.insert(paths.end(), entry.path);
     std::vector<const ChangeCandidate*> leaving;
     for (const ChangeCandidate& candidate : candidates.list) {
-        if (containsAny(candidate.kinds, Kind::removed) && isSeenInOlderBackup(candidate)) {
+        const bool mayHaveLeft = isSeenInOlderBackup(candidate) ||
+                                 (isPresent(stateOf(candidate.older)) && isReportedAsLeftOut(candidate, window));
+        if (containsAny(candidate.kinds, Kind::removed) && mayHaveLeft) {
             leaving.push_back(&candidate);
             paths.insert(candidate.path); // a folder that is still there has no entry
         }
@@ -177,7 +190,7 @@ std::int64_t dropExcluded(std::vector<ChangeEntry>& entries, const ChangeCandida
                anyFolderAbove(path, [&](std::string_view folder) { return roots.contains(folder); });
     };
     std::erase_if(leaving, [&](const ChangeCandidate* candidate) { return !isExcluded(candidate->path); });
-    std::vector<ChangeEntry> departed = departures(leaving, builder.backupContents.get(), newer);
+    std::vector<ChangeEntry> departed = departures(leaving, builder.backupContents.get(), window);
 
     std::int64_t dropped = 0;
     std::erase_if(entries, [&](const ChangeEntry& entry) {
@@ -245,7 +258,7 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
         else if (std::optional<ChangeEntry> entry = entryOf(candidate, classified->change))
             result.entries.push_back(std::move(*entry));
     }
-    result.excluded = dropExcluded(result.entries, candidates, *this, newer);
+    result.excluded = dropExcluded(result.entries, candidates, *this, window);
     result.entries = dropInsideUnits(std::move(result.entries));
     findMoves(result.entries, candidates);
     findReplaced(result.entries, candidates);

@@ -200,7 +200,11 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         catchUp_->beginFolder(id);
     else
         inventory_.clear(id);
-    while (const dirent* entry = ::readdir(folder.get())) {
+    const auto next = [&] {
+        errno = 0;
+        return ::readdir(folder.get());
+    };
+    while (const dirent* entry = next()) {
         const std::string_view name = entry->d_name;
         if (name == "." || name == "..")
             continue;
@@ -231,6 +235,8 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         if (++looked_ % 4096 == 0 && isLooking_)
             hooks_.whileLooking();
     }
+    if (errno != 0 && errno != ENOENT) // the entries that weren't read have not gone
+        return noteUnwatched(id, errno);
     if (listing == Listing::compare)
         catchUp_->endFolder();
 }

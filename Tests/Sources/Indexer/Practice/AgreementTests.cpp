@@ -123,6 +123,25 @@ TEST_F(Agreement, TellsChangesThatHaveNoEvent)
     ::munmap(mapping, 4);
 }
 
+TEST_F(Agreement, TellsExclusionsWithoutLocalSnapshots)
+{
+    const auto noRoom = [] { throw platform::SystemError(ENOSPC, "cannot make a local snapshot"); };
+    machine.write("Project/main", "text");
+    machine.write("Project/deleted later", "text");
+    machine.write("large", "text");
+    backUp(noRoom);
+    machine.tmutil({"addexclusion", "-p", machine.path("Project")});
+    machine.tmutil({"addexclusion", "-p", machine.path("large")});
+    EXPECT_THAT(backUp(noRoom), ElementsAre(Pair("Project", "removed"), Pair("large", "removed")));
+    machine.remove("Project/deleted later");
+    machine.remove("large");
+    machine.write("large", "another");
+    EXPECT_THAT(backUp(noRoom), IsEmpty());
+    machine.tmutil({"removeexclusion", "-p", machine.path("Project")});
+    EXPECT_THAT(backUp(noRoom), ElementsAre(Pair("Project", "added")));
+    EXPECT_THAT(machine.localSnapshots(), IsEmpty());
+}
+
 TEST_F(Agreement, TellsMovesToTheTrashAndDaysApart)
 {
     machine.write("b", "b");
