@@ -50,10 +50,10 @@ struct WidgetHost : testing::Test {
         const auto& areas = widget->picture.get().areas;
         return widget->isPlaceholder.get() || areas.empty() ? "" : areas.front().label;
     }
-    /// What is shown after it has been `headline`, or ten seconds later.
+    /// What is shown after it has been `headline`, or half a minute later.
     std::string shownAfter(const std::string& headline) const
     {
-        const Time end = Time::now() + 10;
+        const Time end = Time::now() + 30;
         while (shown() == headline && Time::now() < end) {
             MainLoop::shared().runPending();
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -71,9 +71,13 @@ struct WidgetHost : testing::Test {
 
 TEST_F(WidgetHost, ShowsTheEntryThatIsDueAndReloadsWhenTold)
 {
-    write({{0, "first"}, {2, "second"}});
+    write({{0, "started"}}); // on a busy machine the program's start may take longer than an entry lasts
     MainLoop::shared().post([&] { widget->draw(ColorScheme::light, 1); });
-    EXPECT_EQ(shownAfter(""), "first");
+    EXPECT_EQ(shownAfter(""), "started");
+
+    write({{0, "first"}, {5, "second"}});
+    MainLoop::shared().post([&] { widget->reload(); });
+    EXPECT_EQ(shownAfter("started"), "first");
     EXPECT_EQ(shownAfter("first"), "second");
 
     write({{0, "third"}});

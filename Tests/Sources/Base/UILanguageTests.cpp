@@ -5,6 +5,7 @@
 #include "Sources/Base/BlockingWork.h"
 #include "Sources/Base/ByteSize.h"
 #include "Sources/Base/EngineResources.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -56,9 +57,13 @@ TEST(UILanguageTest, TextsComeFromTheLanguagesTable)
     EXPECT_EQ(UILanguage::engineFormat("%@ is at %lld%%", {"It", 42}), "It is at 42%");
     EXPECT_EQ(UILanguage::engineFormat("100%"), "100%");
     EXPECT_EQ(UILanguage::engineFormat("%s%n", {"x"}), "%s%n");
-    const auto tool = platform::Bundle::main(); // has no texts: it answers with the words of the sources
-    EXPECT_EQ(UILanguage::bundle(tool), tool);
-    EXPECT_EQ(UILanguage::localized(size, tool, Locale("en")), "1,200 bytes");
+    const TestFolder empty;
+    const auto bare = platform::Bundle::open(empty.path()); // has no texts: it answers with the words of the sources
+    ASSERT_TRUE(bare);
+    EXPECT_EQ(UILanguage::bundle(bare), bare);
+    EXPECT_EQ(UILanguage::localized(size, bare, Locale("en")), "1,200 bytes");
+    EXPECT_EQ(UILanguage::localized(size, platform::Bundle::main(), Locale("en")), "1,200 Bytes")
+        << "a program without texts of its own reads the engine's";
 }
 
 TEST(ByteSizeTest, SizesAreWordedInTheLanguage)

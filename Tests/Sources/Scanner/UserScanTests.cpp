@@ -228,12 +228,12 @@ TEST_F(UserScanTest, AStopWhileASelfCheckMountsEndsTheCheck)
     set.newerKey = 12 * day;
     set.method = Method::journal;
     set.status = Status::complete;
-    index().replaceSet(set, {});
     beginScan();
     finishConnecting();
+    index().replaceSet(set, {}); // only now: a check that has been tried in vain is not due again for an hour
     bool hasStopped = false;
     onOpen = [&](const ScanBackupRef&) {
-        if (status().phase == Phase::checking && !std::exchange(hasStopped, true))
+        if (status().phase() == Phase::checking && !std::exchange(hasStopped, true))
             scans().end({"stopped by the user"}, std::nullopt, true);
     };
     backups.at("b12")->onList = [](const std::string& path) { ADD_FAILURE() << path << " is read after Stop"; };
