@@ -18,7 +18,8 @@ struct SerialQueue::State {
     const std::string label;
     const Quality quality;
     ActionQueue actions;
-    std::once_flag started;
+    std::mutex startLock; // not a once_flag: a start may throw, and not every runtime lets go of the flag then
+    bool mayStart = true;
     std::thread thread;
 };
 
@@ -29,20 +30,25 @@ SerialQueue::SerialQueue(std::string label, Quality quality)
 SerialQueue::~SerialQueue()
 {
     state_->actions.close();
-    std::call_once(state_->started, [] {}); // waits for a start under way; later posts are refused
+    {
+        const std::lock_guard guard(state_->startLock); // waits for a start under way; later posts are refused
+        state_->mayStart = false;
+    }
     if (state_->thread.joinable())
         state_->thread.join();
 }
 
 void SerialQueue::start()
 {
-    std::call_once(state_->started, [this] {
-        state_->thread = startThread(state_->label, state_->quality, [this] {
-            const Running running(*this);
-            while (const std::optional<Action> action = state_->actions.waitAndTake())
-                (*action)();
-        });
+    const std::lock_guard guard(state_->startLock);
+    if (!state_->mayStart)
+        return;
+    state_->thread = startThread(state_->label, state_->quality, [this] {
+        const Running running(*this);
+        while (const std::optional<Action> action = state_->actions.waitAndTake())
+            (*action)();
     });
+    state_->mayStart = false;
 }
 
 void SerialQueue::post(Action action)
