@@ -127,8 +127,10 @@ std::optional<std::string> Query::optionalText(int column) const
 Database::Database(const std::string& path, Access access, int busyMilliseconds, Failure failure)
     : busyMilliseconds_(busyMilliseconds), failure_(failure)
 {
-    const int flags = (access == Access::readOnlyAlone ? SQLITE_OPEN_NOMUTEX : SQLITE_OPEN_FULLMUTEX) |
-                      (access == Access::readWrite ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
+    const bool writes = access == Access::readWrite || access == Access::readWriteAlone;
+    const bool isAlone = access == Access::readWriteAlone || access == Access::readOnlyAlone;
+    const int flags = (isAlone ? SQLITE_OPEN_NOMUTEX : SQLITE_OPEN_FULLMUTEX) |
+                      (writes ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY);
     const int result = sqlite3_open_v2(path.c_str(), &handle_, flags, nullptr);
     if (result != SQLITE_OK) {
         const std::string message = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(result);
@@ -136,7 +138,7 @@ Database::Database(const std::string& path, Access access, int busyMilliseconds,
         fail(result & 0xFF, message);
     }
     // Where opening for writing fails, be it for a moment, SQLite falls back to reading and says nothing.
-    if (access == Access::readWrite && sqlite3_db_readonly(handle_, "main") == 1) {
+    if (writes && sqlite3_db_readonly(handle_, "main") == 1) {
         sqlite3_close_v2(handle_);
         fail(SQLITE_READONLY, sqlite3_errstr(SQLITE_READONLY));
     }

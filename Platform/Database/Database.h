@@ -106,9 +106,9 @@ private:
 /// One connection to a SQLite file, with its prepared statements. Not thread-safe: the owner must serialise its use.
 class Database {
 public:
-    /// `readOnlyAlone` turns off SQLite's connection mutex, which takes a quarter of the time of a long read. Strictly
+    /// The two `…Alone` turn off SQLite's connection mutex, which takes a quarter of the time of a long read. Strictly
     /// one thread at a time may use such a connection.
-    enum class Access { readWrite, readOnly, readOnlyAlone };
+    enum class Access { readWrite, readWriteAlone, readOnly, readOnlyAlone };
     /// Throws a store's own subclass of `DatabaseError`, so that a failure names its store.
     using Failure = void (*)(int code, const std::string& message);
 

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 #include <utility>
 
 namespace platform::fseventsd {
@@ -62,7 +63,7 @@ History::History(const std::string& folder, const std::string& volume) : boot_(b
 
 void History::open(const std::string& file, const std::string& volume)
 {
-    database_ = std::make_unique<Database>(file, Database::Access::readWrite, 5000);
+    database_ = std::make_unique<Database>(file, Database::Access::readWriteAlone, 5000);
     database_->execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA journal_size_limit = 67108864;"
                        "PRAGMA wal_autocheckpoint = 4000; PRAGMA cache_size = -8192");
     database_->execute(events::historySchema);
@@ -180,12 +181,23 @@ void History::write()
         for (const FolderRow& folder : folders_)
             insert.again().with(folder.id, folder.path).run();
     }
-    Query insert = database_->query("INSERT INTO events VALUES(?1, ?2, ?3, ?4, ?5)");
-    for (const Change& change : changes_) {
-        insert.again().with(change.id, change.folder, change.name, change.flags);
-        if (change.item)
-            insert.bind(5, change.item);
-        insert.run();
+    // Many rows in one statement where there are many: its start and end cost as much as a row.
+    std::span<const Change> rest = changes_;
+    for (const std::size_t rows : {std::size_t{50}, std::size_t{1}}) {
+        if (rest.size() < rows)
+            continue;
+        Query insert = database_->query(
+            "INSERT INTO events VALUES" + join(std::vector<std::string>(rows, "(?, ?, ?, ?, nullif(?, 0))"), ","));
+        for (; rest.size() >= rows; rest = rest.subspan(rows)) {
+            insert.again();
+            int bound = 0;
+            for (const Change& change : rest.first(rows)) {
+                insert.bind(bound + 1, change.id).bind(bound + 2, change.folder).bind(bound + 3, change.name);
+                insert.bind(bound + 4, change.flags).bind(bound + 5, change.item);
+                bound += 5;
+            }
+            insert.run();
+        }
     }
     database_->query("INSERT OR REPLACE INTO moments VALUES(?1, ?2)")
         .with(Time::now().floorSeconds(), nextID_ - 1)

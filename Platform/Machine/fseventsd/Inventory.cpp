@@ -1,7 +1,6 @@
 #include "Platform/Machine/fseventsd/Inventory.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace platform::fseventsd {
 namespace {
@@ -13,6 +12,26 @@ constexpr const char* inventorySchema = R"(
     CREATE TABLE IF NOT EXISTS inventory_state(id INTEGER PRIMARY KEY, complete_for INTEGER))";
 
 constexpr std::uint64_t oddMultiplier = 0x9E3779B97F4A7C15;
+constexpr std::size_t mostKeptBuckets = 1 << 15;
+
+/// The first eight bytes as a number that sorts as they do.
+std::uint64_t leadingBytes(std::string_view name)
+{
+    std::uint64_t bytes = 0;
+    for (std::size_t index = 0; index < sizeof bytes; ++index)
+        bytes = bytes << 8 | (index < name.size() ? static_cast<unsigned char>(name[index]) : 0);
+    return bytes;
+}
+
+/// Keeps the buckets for the next batch, but not those of a large catch-up.
+template <class Map>
+void empty(Map& map)
+{
+    if (map.bucket_count() > mostKeptBuckets)
+        map = Map();
+    else if (!map.empty())
+        map.clear();
+}
 
 } // namespace
 
@@ -101,22 +120,27 @@ void Inventory::write()
     for (const std::uint64_t folder : cleared_)
         clear.again().with(folder).run();
 
-    // In the table's order, which touches each page once.
-    std::vector<const std::pair<const Key, Update>*> ordered;
+    // In about the table's order, which touches each page once. The sort keys lie side by side, so that sorting doesn't
+    // follow pointers.
+    struct Sorted {
+        std::pair<std::uint64_t, std::uint64_t> order;
+        const std::pair<const Key, Update>* entry;
+    };
+    std::vector<Sorted> ordered;
     ordered.reserve(updates_.size());
-    for (const auto& update : updates_)
-        ordered.push_back(&update);
-    std::ranges::sort(
-        ordered, {}, [](const auto* update) { return std::tie(update->first.folder, update->first.name); });
+    for (const auto& entry : updates_)
+        ordered.push_back({{entry.first.folder, leadingBytes(entry.first.name)}, &entry});
+    std::ranges::sort(ordered, {}, &Sorted::order);
 
     Query put = database_.query("INSERT OR REPLACE INTO inventory VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7)");
     Query touch = database_.query("UPDATE inventory SET type = ?4, contents = ?5, changed = ?6, access = ?7 "
                                   "WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseItem = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2 AND item = ?3");
     Query eraseName = database_.query("DELETE FROM inventory WHERE folder = ?1 AND name = ?2");
-    for (const auto* entry : ordered) {
-        const auto& [key, update] = *entry;
-        const auto described = described_.find(update.item.identity);
+    for (const Sorted& sorted : ordered) {
+        const auto& [key, update] = *sorted.entry;
+        const bool stores = update.kind == Update::Kind::put || update.kind == Update::Kind::touch;
+        const auto described = stores ? described_.find(update.item.identity) : described_.end();
         const Item& item = described == described_.end() ? update.item : described->second;
         const auto store = [&, &key = key](Query& statement) {
             statement.again()
@@ -148,8 +172,8 @@ void Inventory::discard()
 {
     clearsAll_ = false;
     cleared_.clear();
-    updates_ = decltype(updates_)(); // also gives back the buckets of a large catch-up
-    described_ = decltype(described_)();
+    empty(updates_);
+    empty(described_);
 }
 
 } // namespace platform::fseventsd

@@ -5,6 +5,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/SystemError.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/fseventsd/FileLookups.h"
 #include "Platform/Machine/fseventsd/ServiceLog.h"
 
 #include <cerrno>
@@ -452,16 +453,25 @@ bool Recorder::wasWritten(std::uint64_t item, const FileInfo& info) const
 
 void Recorder::complete()
 {
-    std::unordered_map<std::uint64_t, std::uint32_t> types;
-    for (const auto& [item, file] : std::exchange(changedFiles_, {})) {
-        Folder* folder = tree_.find(file.folder);
-        const auto info = folder ? DeepPath(concat(folder->path, "/", file.name)).info() : std::nullopt;
+    const auto changed = std::exchange(changedFiles_, {});
+    std::vector<FileQuestion> questions;
+    questions.reserve(changed.size());
+    for (const auto& [item, file] : changed) {
+        const Folder* folder = tree_.find(file.folder);
+        questions.push_back({folder ? &folder->path : nullptr, file.name.c_str()});
+    }
+    lookUpFiles(questions);
+
+    std::unordered_map<std::uint64_t, std::uint32_t> types(changed.size());
+    auto question = questions.begin();
+    for (const auto& [item, file] : changed) {
+        const std::optional<FileInfo>& info = question++->info;
         types[item] = typeOf(info);
         if (info && info->kind != FileInfo::Kind::folder)
             inventory_.describe(inventoryItem(item, *info));
         if (info && file.isClosed && wasWritten(item, *info)) {
             noteWriting(item);
-            add(*folder, file.name, item, itemModified);
+            add(*tree_.find(file.folder), file.name, item, itemModified);
         }
     }
     history_.describe(types);
