@@ -90,10 +90,11 @@ function(corvane_test name)
     if(NOT test_TIMEOUT)
         set(test_TIMEOUT 300)
     endif()
+    set(tsan_options "halt_on_error=1:suppressions='${CMAKE_SOURCE_DIR}/Tests/Support/uninstrumented-libraries.txt'")
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     set_tests_properties(${name} PROPERTIES
         TIMEOUT ${test_TIMEOUT}
-        ENVIRONMENT "CORVANE_PROGRAMS=${CMAKE_BINARY_DIR}/bin;QT_QPA_PLATFORM=offscreen;TSAN_OPTIONS=halt_on_error=1"
+        ENVIRONMENT "CORVANE_PROGRAMS=${CMAKE_BINARY_DIR}/bin;QT_QPA_PLATFORM=offscreen;TSAN_OPTIONS=${tsan_options}"
         RUN_SERIAL $<BOOL:${test_SERIAL}>)
 endfunction()
 

@@ -104,11 +104,3 @@ void fillRoundedRect(Painting& painting, const Rect& rect, double radius, const 
 /// Fontconfig keeps a little memory to the end of the process.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
 #endif
-
-#ifdef __SANITIZE_THREAD__
-/// The toolkit is not instrumented, so the sanitizer doesn't see the locks of the thread pool that fills large areas.
-extern "C" const char* __tsan_default_suppressions()
-{
-    return "called_from_lib:libQt6Core.so.6\ncalled_from_lib:libQt6Gui.so.6\n";
-}
-#endif
