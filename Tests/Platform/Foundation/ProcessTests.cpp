@@ -82,7 +82,8 @@ TEST(ProcessTest, TerminatesThenKillsAChildThatOverruns)
 {
     EXPECT_THAT(secondsOf([] { EXPECT_FALSE(shell("exec sleep 60", 0.2)); }), Lt(30));
     const std::string stubborn = "trap '' TERM; while :; do sleep 0.1; done";
-    EXPECT_THAT(secondsOf([&] { EXPECT_FALSE(shell(stubborn, 0.2)); }), Gt(2));
+    constexpr double limit = 3; // time for the shell to set its trap, also on a busy machine
+    EXPECT_THAT(secondsOf([&] { EXPECT_FALSE(shell(stubborn, limit)); }), Gt(limit + 2));
 }
 
 TEST(ProcessTest, AGrandchildThatHoldsTheOutputLeavesItUnfinished)

@@ -6,8 +6,10 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/magic.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 // A backup and its event position agree, also while the user works and where the kernel reports nothing.
@@ -109,7 +111,11 @@ TEST_F(Agreement, TellsChangesThatHaveNoEvent)
     machine.startRecorder();
     EXPECT_THAT(backUp(), IsEmpty()) << "a restart doesn't find that change again";
 
-    for (const char letter : {'b', 'c'}) { // the second write finds its page dirty, unless the backup has cleaned it
+    // The second write finds its page dirty, unless the backup has cleaned it. tmpfs never cleans a page, so there a
+    // second write leaves no trace at all.
+    struct statfs fileSystem {};
+    ASSERT_EQ(::fstatfs(file.get(), &fileSystem), 0);
+    for (const char letter : std::string_view(fileSystem.f_type == TMPFS_MAGIC ? "b" : "bc")) {
         mapping[0] = letter;
         ::usleep(50'000); // older than the clock's step, so that the backup trusts the file's times
         EXPECT_THAT(backUp(), ElementsAre(Pair("C/mapped", "changed")));
