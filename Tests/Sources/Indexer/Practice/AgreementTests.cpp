@@ -111,11 +111,12 @@ TEST_F(Agreement, TellsChangesThatHaveNoEvent)
     machine.startRecorder();
     EXPECT_THAT(backUp(), IsEmpty()) << "a restart doesn't find that change again";
 
-    // The second write finds its page dirty, unless the backup has cleaned it. tmpfs never cleans a page, so there a
-    // second write leaves no trace at all.
+    // The second write finds its page dirty, unless the backup has cleaned it. On tmpfs and overlayfs it can't, so
+    // there a second write leaves no trace.
     struct statfs fileSystem {};
     ASSERT_EQ(::fstatfs(file.get(), &fileSystem), 0);
-    for (const char letter : std::string_view(fileSystem.f_type == TMPFS_MAGIC ? "b" : "bc")) {
+    const bool cleansPages = fileSystem.f_type != TMPFS_MAGIC && fileSystem.f_type != OVERLAYFS_SUPER_MAGIC;
+    for (const char letter : std::string_view(cleansPages ? "bc" : "b")) {
         mapping[0] = letter;
         ::usleep(50'000); // older than the clock's step, so that the backup trusts the file's times
         EXPECT_THAT(backUp(), ElementsAre(Pair("C/mapped", "changed")));
