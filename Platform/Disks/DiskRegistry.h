@@ -29,6 +29,7 @@
 ///     .timemachine/*.deleting/          a snapshot being deleted
 ///     .timemachine/volume-uuid          the mark by which the volume is recognised
 ///     .timemachine/computer-uuid        the computer whose backups these are
+///     .timemachine/spared-DATE          the mark of a backup that is not to be thinned (`sparedBackups`)
 ///
 /// A volume may also be an adopted folder on a real disk, which stays where it is. Nothing read from a volume is
 /// trusted.

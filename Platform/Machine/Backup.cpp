@@ -14,8 +14,10 @@
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/EventAgreement.h"
 #include "Platform/Machine/Exclusions.h"
+#include "Platform/Machine/FileLoss.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Platform/Machine/NewTree.h"
+#include "Platform/Machine/SparedBackups.h"
 #include "Platform/Machine/Thinning.h"
 
 #include <algorithm>
@@ -48,6 +50,11 @@ void tolerating(const char* what, const std::function<void()>& step)
     } catch (const std::runtime_error& error) {
         Log("backupd").error(what, " failed: ", Private{error.what()});
     }
+}
+
+bool holds(const std::vector<StoredBackup>& backups, const StoredBackup& backup)
+{
+    return std::ranges::find(backups, backup.name, &StoredBackup::name) != backups.end();
 }
 
 /// Failed attempts count, so that a destination that always fails doesn't starve the others.
@@ -184,6 +191,8 @@ private:
         }
     }
 
+    Time now() const { return options_.at.value_or(Time::now()); }
+
     void requireLaterDate() const
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
@@ -256,6 +265,7 @@ private:
     void copyData()
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        const StoredBackup* const earlier = newestBackup(backups, now());
         const CopyRecord record = CopyRecord::read(recordFile());
         const Exclusions exclusions(BackupPreferences::read());
         if (!snapshot_)
@@ -264,8 +274,8 @@ private:
             .source = snapshot_ ? snapshot_->tree : machine::dataVolumeFolder(),
             .target = paths::append(newBackupFolder(), dataFolder),
             .place = snapshot_ ? "" : machine::dataVolumeFolder(),
-            .earlier = backups.empty() ? "" : paths::append(backups.back().folder, dataFolder),
-            .earlierItems = !backups.empty() && record.copy() == backups.back().name ? &record : nullptr,
+            .earlier = earlier ? paths::append(earlier->folder, dataFolder) : "",
+            .earlierItems = earlier && record.copy() == earlier->name ? &record : nullptr,
             .exclusions = snapshot_ ? nullptr : &exclusions,
             .onProgress = [&](const CopyProgress& progress) { noteCopying(progress); },
         };
@@ -277,7 +287,8 @@ private:
             requireRoom(needed);
             const Space available = freeSpace(disk_.point);
             try {
-                return copyOnce(copy);
+                copyOnce(copy);
+                break;
             } catch (const SystemError& error) {
                 if (!disks::isOutOfSpace(error) || attempt == attemptsOnFullDisk)
                     throw;
@@ -288,6 +299,11 @@ private:
                 work_.reset();
             }
         }
+        // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
+        const bool isLoss =
+            copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
+        if (earlier && isLoss)
+            spareBackup(*earlier);
     }
 
     void copyOnce(const TreeCopy& copy)
@@ -310,14 +326,17 @@ private:
         step(progress);
     }
 
-    /// Deletes the oldest backups if the disk is too full, but never the newest.
+    /// Deletes the oldest backups if the disk is too full, but never the newest or a spared one.
     void requireRoom(Space needed)
     {
+        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
+        const std::vector<StoredBackup> spared = sparedBackups(disk_.point, now());
+        const StoredBackup* const newest = newestBackup(backups, now());
         std::vector<std::string> older;
-        for (const StoredBackup& backup : backupsOn(disk_.point))
-            older.push_back(backup.snapshot);
-        if (!older.empty())
-            older.pop_back();
+        for (const StoredBackup& backup : backups) {
+            if (&backup != newest && !holds(spared, backup))
+                older.push_back(backup.snapshot);
+        }
         bool hasDeleted = false;
         const bool hasRoom = makeRoom(disk_.point, needed, older, [&] {
             if (!std::exchange(hasDeleted, true))
@@ -326,7 +345,33 @@ private:
         if (hasDeleted)
             remember();
         if (!hasRoom)
+            failForLackOfRoom(needed, older, spared);
+    }
+
+    /// Names the spared backups that would have to go, if that would help.
+    [[noreturn]] void failForLackOfRoom(
+        Space needed, const std::vector<std::string>& older, const std::vector<StoredBackup>& spared) const
+    {
+        const auto canFitWithout = [&](const std::vector<std::string>& deleted) {
+            std::vector<std::string> all = older;
+            all.insert(all.end(), deleted.begin(), deleted.end());
+            return canMakeRoom(disk_.point, needed, all);
+        };
+        std::vector<std::string> obstacles;
+        for (const StoredBackup& backup : spared)
+            obstacles.push_back(backup.snapshot);
+        if (obstacles.empty() || !canFitWithout(obstacles))
             throw SystemError(ENOSPC, concat("cannot back up the changes to ", disk_.point));
+        for (std::size_t index = obstacles.size(); index-- > 0 && obstacles.size() > 1;) {
+            std::vector<std::string> others = obstacles;
+            others.erase(others.begin() + static_cast<std::ptrdiff_t>(index));
+            if (canFitWithout(others))
+                obstacles = std::move(others);
+        }
+        throw BackupError(concat("There is no room for the changes on ", disk_.point,
+            ", unless a backup goes that is kept for 30 days because it may hold the only copy of lost files. If you "
+            "don't need them, delete it with \"tmutil delete ",
+            join(obstacles, " "), "\"."));
     }
 
     std::string workFolder() const { return unfinishedBackupFolder(disk_.point, begun_); }
@@ -352,6 +397,7 @@ private:
         work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         made_.rename(name_);
         made_.write(recordFile());
+        tolerating("dating spared backups", [&] { beginSparing(disk_.point, date_); });
         remember([&](BackupPreferences& preferences, Destination& destination) {
             preferences.lastActivity = date_;
             destination.lastActivity = date_;
@@ -386,8 +432,9 @@ private:
         for (const StoredBackup& backup : backups)
             dates.push_back(backup.date);
         const std::vector<Time> thinned = thinnedBackups(dates, date_);
+        const std::vector<StoredBackup> spared = sparedBackups(disk_.point, date_);
         for (const StoredBackup& backup : backups) {
-            if (std::binary_search(thinned.begin(), thinned.end(), backup.date))
+            if (std::binary_search(thinned.begin(), thinned.end(), backup.date) && !holds(spared, backup))
                 disks::deleteSnapshot(backup.snapshot);
         }
         if (!thinned.empty())

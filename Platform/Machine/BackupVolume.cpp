@@ -5,10 +5,12 @@
 #include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewestItem.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/MachineLock.h"
+#include "Platform/Machine/SparedBackups.h"
 
 #include <algorithm>
 #include <cmath>
@@ -52,6 +54,11 @@ std::vector<StoredBackup> backupsOn(const std::string& point)
     return backups;
 }
 
+const StoredBackup* newestBackup(const std::vector<StoredBackup>& backups, Time now)
+{
+    return newestItem(backups, now, &StoredBackup::date);
+}
+
 void removeUnfinishedBackups(const std::string& point)
 {
     for (const std::string& name : files::contents(point)) {
@@ -74,8 +81,12 @@ bool belongsToOtherComputer(const std::string& point)
 
 void claimVolume(const std::string& point)
 {
-    if (disks::readMark(point, computerMark) != computerUUID())
-        disks::writeMark(point, computerMark, computerUUID());
+    if (disks::readMark(point, computerMark) == computerUUID())
+        return;
+    const std::vector<StoredBackup> backups = backupsOn(point);
+    if (const StoredBackup* last = newestBackup(backups, Time::now()))
+        spareBackup(*last);
+    disks::writeMark(point, computerMark, computerUUID());
 }
 
 std::string computerUUID()

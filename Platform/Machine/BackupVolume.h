@@ -32,6 +32,9 @@ struct StoredBackup {
 /// Oldest first.
 std::vector<StoredBackup> backupsOn(const std::string& point);
 
+/// The newest backup, which later ones link to and which is never deleted; null if there is none.
+const StoredBackup* newestBackup(const std::vector<StoredBackup>& backups, Time now);
+
 /// Removes the remains of interrupted backups and deletions.
 void removeUnfinishedBackups(const std::string& point);
 

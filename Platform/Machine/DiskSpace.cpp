@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <optional>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unordered_map>
@@ -54,6 +55,22 @@ private:
     Space total_;
 };
 
+/// The first of `snapshots`, those in use aside, that have to go for `needed`; nothing if not even all are enough.
+std::optional<std::vector<std::string>> deletionsFor(Space needed, Space free, std::vector<std::string> snapshots)
+{
+    std::erase_if(snapshots, disks::isSnapshotInUse);
+    ReclaimableSpace reclaimable;
+    const auto makesEnough = [&](const std::string& snapshot) {
+        reclaimable.add(AT_FDCWD, snapshot.c_str());
+        return needed.fitsIn(free + reclaimable.total());
+    };
+    const auto last = std::ranges::find_if(snapshots, makesEnough);
+    if (last == snapshots.end())
+        return std::nullopt;
+    snapshots.erase(last + 1, snapshots.end());
+    return snapshots;
+}
+
 } // namespace
 
 Space freeSpace(const std::string& folder)
@@ -70,25 +87,26 @@ Space userReserve(const std::string& folder)
     return {atMost(largestReserve, status.f_blocks * status.f_frsize / 10), atMost(unlimited, status.f_files / 10)};
 }
 
-bool makeRoom(const std::string& folder, Space needed, std::vector<std::string> snapshots,
+bool canMakeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots)
+{
+    const Space free = freeSpace(folder);
+    return needed.fitsIn(free) || deletionsFor(needed, free, snapshots);
+}
+
+bool makeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots,
     const std::function<void()>& willDelete)
 {
     const Space free = freeSpace(folder);
     if (needed.fitsIn(free))
         return true;
-    std::erase_if(snapshots, disks::isSnapshotInUse);
-    ReclaimableSpace reclaimable;
-    const auto makesEnough = [&](const std::string& snapshot) {
-        reclaimable.add(AT_FDCWD, snapshot.c_str());
-        return needed.fitsIn(free + reclaimable.total());
-    };
-    const auto last = std::ranges::find_if(snapshots, makesEnough);
-    if (last == snapshots.end())
+    const std::optional<std::vector<std::string>> deletions = deletionsFor(needed, free, snapshots);
+    if (!deletions)
         return false;
 
     // The count decides how many go, not the free space afterwards: some file systems report freed blocks only later.
     bool areDeleted = true;
-    for (auto snapshot = snapshots.begin(); snapshot <= last && !needed.fitsIn(freeSpace(folder)); ++snapshot) {
+    for (auto snapshot = deletions->begin(); snapshot != deletions->end() && !needed.fitsIn(freeSpace(folder));
+         ++snapshot) {
         if (willDelete)
             willDelete();
         areDeleted = disks::deleteSnapshot(*snapshot) && areDeleted;

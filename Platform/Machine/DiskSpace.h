@@ -26,7 +26,10 @@ Space userReserve(const std::string& folder);
 /// Frees `needed` on the file system of `folder` by deleting `snapshots` (their folders) in the given order. Deletes
 /// only as many as it takes, none that is in use, and none at all if that wouldn't be enough. Returns whether the space
 /// is free now. `willDelete` is called before each deletion.
-bool makeRoom(const std::string& folder, Space needed, std::vector<std::string> snapshots,
+bool makeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots,
     const std::function<void()>& willDelete = nullptr);
+
+/// Whether `makeRoom` would free the space.
+bool canMakeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots);
 
 } // namespace platform::timemachine

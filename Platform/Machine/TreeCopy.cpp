@@ -8,6 +8,7 @@
 #include "Platform/Machine/SourceWalk.h"
 
 #include <cerrno>
+#include <ctime>
 #include <fcntl.h>
 #include <set>
 #include <unistd.h>

@@ -1,10 +1,12 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/SnapshotUse.h"
+#include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
@@ -336,6 +338,57 @@ TEST_F(Backups, AreNotDeletedWhileTheyAreRead)
     EXPECT_FALSE(made[2].has("a"));
 }
 
+/// The last one before a loss is kept for 30 days from the next one on, though it isn't the first of its day.
+TEST_F(Backups, OutliveALossOfMostFiles)
+{
+    const Time start = *dateOfName("2024-03-05-080000");
+    int hours = 0;
+    const auto backUp = [&](int pause) { return machine.backUp({.at = start + (hours += pause) * durations::hour}); };
+    const auto write = [&](const std::string& folder) {
+        for (int file = 0; file < 10; ++file)
+            machine.write(concat(folder, "/", file), folder);
+    };
+    write("Documents");
+    write(".hidden");
+    machine.write("note", "note");
+    backUp(0);
+    const PracticeBackup beforeMove = backUp(1);
+    machine.move("Documents", "Papers");
+    machine.remove(".hidden");
+    const PracticeBackup beforeLoss = backUp(1);
+    machine.remove("Papers");
+    const PracticeBackup afterLoss = backUp(1);
+    machine.write("Documents/0", "begun anew");
+    write("Music");
+    const PracticeBackup beforeTrash = backUp(1);
+    machine.move("Music", ".local/share/Trash/files/Music");
+    backUp(1);
+    backUp(48);
+    backUp(1);
+    EXPECT_FALSE(beforeMove.has("")) << "what moved isn't lost, and hidden files don't count";
+    EXPECT_TRUE(beforeLoss.has(""));
+    EXPECT_FALSE(afterLoss.has(""));
+    EXPECT_TRUE(beforeTrash.has("")) << "a later loss";
+    backUp(24 * 27);
+    EXPECT_TRUE(beforeLoss.has(""));
+    backUp(24 * 2);
+    EXPECT_FALSE(beforeLoss.has(""));
+}
+
+TEST_F(Backups, OutliveATakeoverByAnotherComputer)
+{
+    const Time start = *dateOfName("2024-03-05-080000");
+    machine.write("a", "a");
+    machine.backUp({.at = start});
+    const PracticeBackup last = machine.backUp({.at = start + durations::hour});
+    disks::writeMark(machine.diskFolder("Backups"), "computer-uuid", newUUID());
+    EXPECT_THROW(machine.backUp(), BackupError);
+    ASSERT_EQ(machine.tmutil({"inheritbackup", last.destinationID}).exitCode, 0);
+    for (int day : {2, 3, 4})
+        machine.backUp({.at = start + day * durations::day});
+    EXPECT_TRUE(last.has("a"));
+}
+
 TEST_F(Backups, TakeTurnsBetweenDestinations)
 {
     const std::string first = machine.destination("Backups").id;
@@ -453,6 +506,28 @@ TEST_F(BackupsOnASmallDisk, MakeRoomByDeletingTheOldestWhereThatHelps)
     machine.write("too large", std::string(3 << 20, 'x'));
     EXPECT_THROW(machine.backUp(), BackupError);
     EXPECT_EQ(machine.backups("Small").size(), 3u) << "to delete them would not have helped";
+}
+
+TEST_F(BackupsOnASmallDisk, NameTheOneFromBeforeALossWhereOnlyItsRoomWouldDo)
+{
+    machine.write("a", "a");
+    machine.backUp();
+    machine.write("thesis", std::string(2 << 20, 'x'));
+    machine.write("b", "b");
+    const std::string lost = paths::parent(machine.backUp().folder);
+    for (const char* file : {"a", "b", "thesis"})
+        machine.remove(file);
+    machine.backUp();
+    machine.write("film", std::string(3 << 20, 'y'));
+    try {
+        machine.backUp();
+        ADD_FAILURE() << "3 MB where 2 MB are free";
+    } catch (const BackupError& error) {
+        EXPECT_THAT(error.what(), HasSubstr(concat("\"tmutil delete ", lost, "\"")));
+    }
+    EXPECT_EQ(machine.backups("Small").size(), 3u);
+    ASSERT_EQ(machine.tmutil({"delete", lost}).exitCode, 0);
+    EXPECT_TRUE(machine.backUp().has("film"));
 }
 
 TEST_F(BackupsOnASmallDisk, SpendNoOldBackupsOnHoles)
