@@ -74,15 +74,13 @@ std::optional<MountedSnapshot> VersionReader::mountedSnapshot(const VersionSourc
     const std::optional<std::string> name = source.snapshotName();
     if (!name)
         return std::nullopt;
+    if (source.kind == Source::backup)
+        return services_.mounter->mountedBackup(*name, services_.ownDevices());
     const std::vector<MountedSnapshot> mounted = services_.mounter->mountedSnapshots();
-    const auto first = [&](const auto& serves) -> std::optional<MountedSnapshot> {
-        const auto found = std::find_if(mounted.begin(), mounted.end(),
-            [&](const MountedSnapshot& mount) { return mount.snapshot == *name && serves(mount.device); });
-        return found == mounted.end() ? std::nullopt : std::optional(*found);
-    };
-    if (source.kind == Source::localSnapshot)
-        return first([own = services_.dataVolumeDevice()](const std::string& device) { return device == own; });
-    return first([own = services_.ownDevices()](const std::string& device) { return !own.contains(device); });
+    const auto found = std::ranges::find_if(mounted, [&, own = services_.dataVolumeDevice()](const auto& mount) {
+        return mount.snapshot == *name && mount.device == own;
+    });
+    return found == mounted.end() ? std::nullopt : std::optional(*found);
 }
 
 std::string VersionReader::dataVolume()
@@ -100,14 +98,14 @@ VersionReader::Mount VersionReader::mountFor(const Access& access, bool holdsTur
     if (access.source.kind == Source::unavailable)
         throw ReadError::failed("no source");
     if (const auto existing = mountedSnapshot(access.source))
-        return {existing->mountPoint, false};
+        return {*existing, false};
     if (isBackup && access.existingMountsOnly)
         throw ReadError::needsClick();
 
     const std::vector<std::string> devices = isBackup ? backupDevices(access) : std::vector{dataVolume()};
     if (isBackup && access.mayAttach) {
         if (const auto attached = mountedSnapshot(access.source))
-            return {attached->mountPoint, false};
+            return {*attached, false};
     }
     if (devices.empty())
         throw ReadError::destinationNotConnected();
@@ -144,6 +142,19 @@ std::vector<std::string> VersionReader::backupDevices(const Access& access)
     return devices;
 }
 
+/// A backup's mount ends with its disk, or alone.
+ReadError VersionReader::errorOfLostMount(Access access)
+{
+    access.mayAttach = false;
+    try {
+        if (access.source.kind == Source::backup && backupDevices(access).empty())
+            return ReadError::destinationNotConnected();
+    } catch (const ReadError& error) {
+        return error;
+    }
+    return ReadFailure::snapshotGone;
+}
+
 std::string VersionReader::routedDevice(const DestinationRoute& route, const std::set<std::string>& ownDevices)
 {
     if (!route.isListed)
@@ -169,13 +180,17 @@ VersionReader::Mount VersionReader::mountSnapshot(const VersionSource& source, c
 std::optional<VersionReader::Mount> VersionReader::tryMount(
     const VersionSource& source, const std::string& device, std::optional<double> timeout, const Guard& guard)
 {
-    const std::string name = source.snapshotName().value();
+    std::optional<std::string> name = source.snapshotName();
+    if (source.kind == Source::backup)
+        name = services_.mounter->nameOnDisk(*name, device);
+    if (!name)
+        return std::nullopt;
     const std::string point = cache_->newMountPoint();
     try {
         if (timeout)
-            services_.mounter->mount(name, device, point, *timeout);
+            services_.mounter->mount(*name, device, point, *timeout);
         else
-            services_.mounter->mount(name, device, point);
+            services_.mounter->mount(*name, device, point);
     } catch (const SnapshotMountError& error) {
         if (error.kind() == SnapshotMountError::Kind::timedOut) {
             if (isMounted(point)) {
@@ -195,7 +210,7 @@ std::optional<VersionReader::Mount> VersionReader::tryMount(
         case SnapshotMountError::Kind::notPermitted: throw ReadError(ReadFailure::notPermitted);
         case SnapshotMountError::Kind::busy:
             if (const auto existing = mountedSnapshot(source))
-                return Mount{existing->mountPoint, false};
+                return Mount{*existing, false};
             break;
         default: break;
         }
@@ -205,7 +220,7 @@ std::optional<VersionReader::Mount> VersionReader::tryMount(
         throw;
     }
     if (isMounted(point))
-        return Mount{point, true};
+        return Mount{{*name, device, point}, true};
     ::rmdir(point.c_str());
     // tr: Reason a version can’t be read: the snapshot that holds it couldn’t be opened. Shown after “… can’t be read:”
     // in the window, so it starts lowercase and has no final period.
@@ -251,15 +266,13 @@ void VersionReader::recheckLateMount(const std::string& point)
 }
 
 /// Local snapshots hold the data volume itself; backups hold it in a folder beside those of other volumes.
-std::string VersionReader::itemURL(
-    const std::string& path, const std::string& mountPoint, const VersionSource& source) const
+std::string VersionReader::itemURL(const std::string& path, const Place& place, const VersionSource& source) const
 {
     const std::string normalized = JournalPath::normalize(path);
     if (source.kind == Source::localSnapshot)
-        return normalized == "/" ? mountPoint : mountPoint + normalized;
+        return normalized == "/" ? place.root : place.root + normalized;
 
-    const std::string folder = concat(source.name, ".backup");
-    const std::string backup = paths::append(mountPoint, folder);
+    const std::string backup = paths::append(place.root, place.backupFolder);
     int error = 0;
     if (!files::info(backup, &error)) {
         if (error == EPERM || error == EACCES)
@@ -268,7 +281,7 @@ std::string VersionReader::itemURL(
         // tr: Reason a version can’t be read: the backup lacks its folder. %1$@ is the folder’s name, %2$@ the system’s
         // reason. Shown after “… can’t be read:” in the window, so it starts lowercase and has no final period.
         const auto key = TextKey("the backup has no %@.backup folder (%@)");
-        throw ReadError::failed(UILanguage::engineString({key, source.name, reason}));
+        throw ReadError::failed(UILanguage::engineString({key, paths::withoutExtension(place.backupFolder), reason}));
     }
     const std::optional<std::string> volume = BackupPoint::read(backup, preferredStoreUUID_).volumeFolder;
     if (!volume) {
@@ -280,13 +293,15 @@ std::string VersionReader::itemURL(
     return normalized == "/" ? root : root + normalized;
 }
 
-VersionReader::Place::Place(const std::string& mountPoint) : root(resolvingExistingAncestor(mountPoint)) {}
+VersionReader::Place::Place(const MountedSnapshot& mount)
+    : root(resolvingExistingAncestor(mount.mountPoint)), backupFolder(mount.backupFolder())
+{}
 
 VersionReader::Item VersionReader::locateItem(const std::string& path, Place& place, const VersionSource& source) const
 {
     const files::RefusingPlaceholders refusing;
     const std::string& root = place.root;
-    const std::string item = itemURL(path, root, source);
+    const std::string item = itemURL(path, place, source);
     const std::string name = paths::lastComponent(item);
     Item found;
     if (item == root) {

@@ -98,31 +98,33 @@ public:
         : reader_(reader),
           guard_(guard),
           mount_(std::move(mount)),
-          hold_(mount_.isOwn ? platform::disks::SnapshotHold() : platform::disks::SnapshotHold(mount_.point)),
-          atFirst_(platform::files::info(mount_.point))
+          hold_(mount_.isOwn ? platform::disks::SnapshotHold() : platform::disks::SnapshotHold(point())),
+          atFirst_(platform::files::info(point()))
     {}
     ~MountUse()
     {
         if (mount_.isOwn)
-            reader_.unmountOwn(mount_.point, guard_);
+            reader_.unmountOwn(point(), guard_);
     }
     MountUse(const MountUse&) = delete;
     MountUse& operator=(const MountUse&) = delete;
 
-    const std::string& point() const { return mount_.point; }
+    const MountedSnapshot& snapshot() const { return mount_.snapshot; }
 
     /// Another process's mount may end at any time, and a snapshot may be deleted under any mount. Either way its
     /// items then look deleted.
     bool isStillThere() const
     {
-        const auto now = platform::files::info(mount_.point);
+        const auto now = platform::files::info(point());
         if (!atFirst_ || !now || now->device != atFirst_->device)
             return false;
-        const std::optional<MountedSnapshot> mounted = reader_.mountAt(mount_.point);
+        const std::optional<MountedSnapshot> mounted = reader_.mountAt(point());
         return mounted && reader_.mounter().snapshotExists(*mounted);
     }
 
 private:
+    const std::string& point() const { return mount_.snapshot.mountPoint; }
+
     VersionReader& reader_;
     const Guard& guard_;
     const Mount mount_;
@@ -136,10 +138,10 @@ void VersionReader::withBackupItem(const Access& access, bool holdsTurn, const I
     const MountUse mount(*this, guard, mountFor(access, holdsTurn, guard));
     const auto checkSource = [&] {
         if (!mount.isStillThere())
-            throw ReadError(ReadFailure::snapshotGone);
+            throw errorOfLostMount(access);
     };
     try {
-        Place place(mount.point());
+        Place place(mount.snapshot());
         const Item item = locateItem(access.path, place, access.source);
         body({item.path, item.info, access.isCancelled, checkSource});
     } catch (const ReadError& error) {
@@ -165,9 +167,8 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
 
     const std::optional<MountedSnapshot> existing = mountedSnapshot(source);
     const MountUse mount(*this, guard,
-        existing ? Mount{existing->mountPoint, false}
-                 : mountSnapshot(source, {dataVolume()}, limits.mountTimeout, guard));
-    Place place(mount.point());
+        existing ? Mount{*existing, false} : mountSnapshot(source, {dataVolume()}, limits.mountTimeout, guard));
+    Place place(mount.snapshot());
     Stats stats;
     for (const std::string& path : paths) {
         if (isStopped())

@@ -90,8 +90,8 @@ public:
         VersionSource source;
         bool mayAttach = false;
         bool existingMountsOnly = false; // else `needsClick`; local snapshots are mounted all the same
-        /// If set, a mount that disappears meanwhile throws `snapshotGone`, so an item that `body` doesn't find really
-        /// is absent.
+        /// If set, a mount that disappears meanwhile throws as `OpenItem::checkSource` does, so an item that `body`
+        /// doesn't find really is absent.
         bool provesAbsence = false;
         CancellationTest isCancelled;
         StageCallback progress;
@@ -101,8 +101,9 @@ public:
         std::string path; // inside the snapshot
         platform::FileInfo info;
         CancellationTest isStopped;
-        /// Throws `snapshotGone` if the mount has ended or its snapshot was deleted. What vanishes with a snapshot
-        /// looks like a shorter folder, not like an error, so a copy calls this before it counts as complete.
+        /// Throws `snapshotGone` if the mount has ended or its snapshot was deleted, or what says that the backup disk
+        /// isn't connected any more. What vanishes with a snapshot looks like a shorter folder, not like an error, so a
+        /// copy calls this before it counts as complete.
         std::function<void()> checkSource;
     };
     /// Runs `body` on the item while its snapshot is mounted and gives its answer. It waits for its turn at the backup
@@ -147,7 +148,7 @@ private:
     using Guard = std::unique_lock<WorkLock>;
 
     struct Mount {
-        std::string point;
+        MountedSnapshot snapshot;
         bool isOwn = false; // made for this one use
     };
     class MountUse;
@@ -157,9 +158,10 @@ private:
     };
     /// A mount in which items are looked up. Neighbours share the resolution of their folder.
     struct Place {
-        explicit Place(const std::string& mountPoint);
+        explicit Place(const MountedSnapshot& mount);
 
         std::string root;
+        std::string backupFolder; // its name in `root`, for a backup
         std::string lastFolder;
         std::string lastResolved;
     };
@@ -173,6 +175,7 @@ private:
 
     Mount mountFor(const Access& access, bool holdsTurn, const Guard& guard);
     std::vector<std::string> backupDevices(const Access& access);
+    ReadError errorOfLostMount(Access access);
     std::string routedDevice(const DestinationRoute& route, const std::set<std::string>& ownDevices);
     std::string dataVolume();
     Mount mountSnapshot(const VersionSource& source, const std::vector<std::string>& devices,
@@ -185,7 +188,7 @@ private:
     void addLeftover(const std::string& point);
     void recheckLateMount(const std::string& point);
 
-    std::string itemURL(const std::string& path, const std::string& mountPoint, const VersionSource& source) const;
+    std::string itemURL(const std::string& path, const Place& place, const VersionSource& source) const;
     Item locateItem(const std::string& path, Place& place, const VersionSource& source) const;
 
     std::string copyVersion(const OpenItem& item, const Request& request, const StageCallback& progress);

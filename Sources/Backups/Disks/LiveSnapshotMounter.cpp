@@ -5,6 +5,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/Disks/MountTable.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Backups/Disks/SnapshotListing.h"
 #include "Sources/Backups/TimeMachine/TMUtil.h"
 #include "Sources/Base/ExistingAncestor.h"
@@ -18,6 +19,18 @@ using platform::concat;
 using Kind = SnapshotMountError::Kind;
 
 namespace {
+
+/// Nothing where the disk is not there or can't be read.
+std::vector<SnapshotListing::Entry> snapshotsOn(const std::string& device)
+{
+    const std::vector<MountTable::Entry> volumes = MountTable::current();
+    const auto volume = std::ranges::find(volumes, device, &MountTable::Entry::from);
+    try {
+        return volume == volumes.end() ? std::vector<SnapshotListing::Entry>() : SnapshotListing::list(volume->on);
+    } catch (const SnapshotListing::Failed&) {
+        return {};
+    }
+}
 
 /// The mount point with its links resolved, which is what the tools get.
 std::string checkedMountPoint(const std::string& mountPoint, const std::string& root)
@@ -95,17 +108,24 @@ std::vector<MountedSnapshot> LiveSnapshotMounter::mountedSnapshots()
 
 bool LiveSnapshotMounter::snapshotExists(const MountedSnapshot& mount)
 {
-    for (const MountTable::Entry& volume : MountTable::current()) {
-        if (volume.from != mount.device)
-            continue;
-        try {
-            const std::vector<SnapshotListing::Entry> snapshots = SnapshotListing::list(volume.on);
-            return std::ranges::find(snapshots, mount.snapshot, &SnapshotListing::Entry::name) != snapshots.end();
-        } catch (const SnapshotListing::Failed&) {
-            return false;
-        }
-    }
-    return false;
+    const std::vector<SnapshotListing::Entry> snapshots = snapshotsOn(mount.device);
+    return std::ranges::find(snapshots, mount.snapshot, &SnapshotListing::Entry::name) != snapshots.end();
+}
+
+std::optional<std::string> LiveSnapshotMounter::nameOnDisk(const std::string& snapshot, const std::string& device)
+{
+    const std::vector<SnapshotListing::Entry> snapshots = snapshotsOn(device);
+    const auto isMeant = [&](const SnapshotListing::Entry& entry) {
+        const std::optional<platform::Time> date = entry.date();
+        return date && snapshot == concat(SnapshotListing::prefix, MountedBackups::folderName(*date), ".backup");
+    };
+    const auto named = std::ranges::find(snapshots, snapshot, &SnapshotListing::Entry::name);
+    if (named != snapshots.end() && (isMeant(*named) || !named->date()))
+        return snapshot;
+    const auto meant = std::ranges::find_if(snapshots, isMeant);
+    if (meant != snapshots.end())
+        return meant->name;
+    return named == snapshots.end() ? std::optional(snapshot) : std::nullopt;
 }
 
 void LiveSnapshotMounter::mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint)

@@ -15,6 +15,7 @@ public:
 
     std::vector<MountedSnapshot> mountedSnapshots() override;
     bool snapshotExists(const MountedSnapshot& mount) override;
+    std::optional<std::string> nameOnDisk(const std::string& snapshot, const std::string& device) override;
     void mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint) override;
     void mount(
         const std::string& snapshot, const std::string& device, const std::string& mountPoint, double timeout) override;

@@ -11,18 +11,14 @@ namespace corvane {
 
 using platform::Time;
 
-namespace {
-
-std::optional<Time> dateOf(const SnapshotListing::Entry& entry, const platform::Calendar& calendar)
+std::optional<Time> SnapshotListing::Entry::date(const platform::Calendar& calendar) const
 {
     constexpr double tolerance = 900;
-    if (const std::optional<Time> date = LocalSnapshot::utcNameDate(entry.name, entry.created))
+    if (const std::optional<Time> date = LocalSnapshot::utcNameDate(name, created))
         return date;
-    const std::optional<Time> local = TMUtil::backupDate(entry.name, calendar);
-    return local && std::fabs(*local - entry.created) <= tolerance ? local : std::nullopt;
+    const std::optional<Time> local = TMUtil::backupDate(name, calendar);
+    return local && std::fabs(*local - created) <= tolerance ? local : std::nullopt;
 }
-
-} // namespace
 
 SnapshotListing::Failed::Failed(int errorNumber)
     : std::runtime_error("listing snapshots failed: " + platform::errorText(errorNumber)), number(errorNumber)
@@ -47,7 +43,7 @@ std::vector<LocalSnapshot> SnapshotListing::timeMachineSnapshots(
     for (const Entry& entry : entries) {
         if (!entry.name.starts_with(prefix) || !entry.name.ends_with(localEnding))
             continue;
-        if (const std::optional<Time> date = dateOf(entry, calendar))
+        if (const std::optional<Time> date = entry.date(calendar))
             snapshots.push_back({entry.name, *date});
     }
     std::ranges::stable_sort(snapshots, {}, [](const LocalSnapshot& snapshot) { return snapshot.date.seconds; });

@@ -4,6 +4,7 @@
 #include "Platform/Language/Calendar.h"
 #include "Sources/Backups/Disks/LocalSnapshot.h"
 
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -19,6 +20,9 @@ struct SnapshotListing {
         std::string name;
         platform::Time created;
 
+        /// From the name, whatever the time zone was then. Nothing where it doesn't agree with `created`.
+        std::optional<platform::Time> date(const platform::Calendar& calendar = platform::Calendar::current()) const;
+
         friend bool operator==(const Entry&, const Entry&) = default;
     };
 
@@ -31,8 +35,7 @@ struct SnapshotListing {
     /// All snapshots, Time Machine's or not, unordered. Throws `Failed`.
     static std::vector<Entry> list(const std::string& volume);
 
-    /// Time Machine's local snapshots, ascending. Each is dated by its name, which must agree with the time of its
-    /// creation, whatever the time zone was then.
+    /// Time Machine's local snapshots that have a date, ascending.
     static std::vector<LocalSnapshot> timeMachineSnapshots(
         const std::vector<Entry>& entries, const platform::Calendar& calendar = platform::Calendar::current());
 };

@@ -1,5 +1,8 @@
 #include "Sources/Backups/Ports/SnapshotMounting.h"
 
+#include <algorithm>
+#include <map>
+
 namespace corvane {
 namespace {
 
@@ -26,6 +29,26 @@ std::optional<MountedSnapshot> MountedSnapshot::parse(std::string_view source, s
         return std::nullopt;
     return MountedSnapshot{
         std::string(source.substr(0, at)), std::string(source.substr(at + 1)), std::move(mountPoint)};
+}
+
+std::string MountedSnapshot::backupFolder() const
+{
+    return snapshot.substr(std::min(snapshot.size(), std::string_view("com.apple.TimeMachine.").size()));
+}
+
+std::optional<MountedSnapshot> SnapshotMounting::mountedBackup(
+    const std::string& snapshot, const std::set<std::string>& ownDevices)
+{
+    std::map<std::string, std::optional<std::string>> names; // by device
+    for (MountedSnapshot& mount : mountedSnapshots()) {
+        if (!mount.snapshot.ends_with(".backup") || ownDevices.contains(mount.device))
+            continue;
+        if (!names.contains(mount.device))
+            names[mount.device] = nameOnDisk(snapshot, mount.device);
+        if (names[mount.device] == mount.snapshot)
+            return std::move(mount);
+    }
+    return std::nullopt;
 }
 
 SnapshotMountError::SnapshotMountError(Kind kind, std::string text)

@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -14,6 +15,9 @@ struct MountedSnapshot {
     std::string snapshot; // "com.apple.TimeMachine.2024-03-05-141502.backup"
     std::string device;   // the one that the snapshot belongs to: "/dev/disk5s1"
     std::string mountPoint;
+
+    /// The folder at the top of a mounted backup that holds it: "2024-03-05-141502.backup".
+    std::string backupFolder() const;
 
     /// From an entry of the mount table; nothing where that isn't a snapshot's.
     static std::optional<MountedSnapshot> parse(std::string_view source, std::string mountPoint);
@@ -60,11 +64,22 @@ public:
     /// Whether the mount's snapshot is still on its disk. A mount can outlive its snapshot, and then looks empty.
     virtual bool snapshotExists(const MountedSnapshot&) { return true; }
 
+    /// The name on that disk of a snapshot that the caller named after its date: Time Machine's names are in the time
+    /// zone of their creation, not in the current one. Nothing where another snapshot has the caller's name.
+    virtual std::optional<std::string> nameOnDisk(const std::string& snapshot, const std::string& device)
+    {
+        (void)device;
+        return snapshot;
+    }
+
     /// Mounts a snapshot read-only at an empty folder.
     virtual void mount(const std::string& snapshot, const std::string& device, const std::string& mountPoint) = 0;
     virtual void mount(
         const std::string& snapshot, const std::string& device, const std::string& mountPoint, double timeout) = 0;
     virtual void unmount(const std::string& mountPoint) = 0;
+
+    /// The first mount of a backup, named after its date, that isn't on one of this computer's own disks.
+    std::optional<MountedSnapshot> mountedBackup(const std::string& snapshot, const std::set<std::string>& ownDevices);
 };
 
 } // namespace corvane

@@ -120,18 +120,15 @@ OpenedBackup LiveScanMounter::open(const ScanBackupRef& backup)
 std::optional<LiveScanMounter::MountedBackup> LiveScanMounter::findMounted(
     const std::string& snapshot, const std::vector<std::string>& connected)
 {
-    const std::set<std::string> own = services_.ownDevices();
-    const std::vector<MountedSnapshot> mounts = services_.mounter->mountedSnapshots();
-    const auto found = std::ranges::find_if(mounts,
-        [&](const MountedSnapshot& mount) { return mount.snapshot == snapshot && own.count(mount.device) == 0; });
-    if (found == mounts.end())
+    const std::optional<MountedSnapshot> found = services_.mounter->mountedBackup(snapshot, services_.ownDevices());
+    if (!found)
         return std::nullopt;
     if (!isInMountFolder(found->mountPoint))
-        return MountedBackup{found->mountPoint, false, [] { return true; }};
+        return MountedBackup{*found, false, [] { return true; }};
     lateMounts_.erase(found->mountPoint); // it is used from now on
     const bool isConnected = std::ranges::find(connected, found->device) != connected.end();
     return MountedBackup{
-        found->mountPoint, true, isConnected ? whileConnected(found->device) : whileTimeMachineMounts(found->device)};
+        *found, true, isConnected ? whileConnected(found->device) : whileTimeMachineMounts(found->device)};
 }
 
 /// The devices on which backups may be. Throws where there is none.
@@ -171,10 +168,13 @@ std::vector<LiveScanMounter::Candidate> LiveScanMounter::candidates(const std::v
 std::optional<LiveScanMounter::MountedBackup> LiveScanMounter::mount(
     const std::string& snapshot, const Candidate& candidate, const std::vector<std::string>& connected)
 {
+    const std::optional<std::string> name = services_.mounter->nameOnDisk(snapshot, candidate.device);
+    if (!name)
+        return std::nullopt;
     const std::string mountPoint = resolvingExistingAncestor(services_.cache->newMountPoint());
     try {
-        services_.mounter->mount(snapshot, candidate.device, mountPoint, limits_.mount);
-        return MountedBackup{mountPoint, true, candidate.stillWanted};
+        services_.mounter->mount(*name, candidate.device, mountPoint, limits_.mount);
+        return MountedBackup{{*name, candidate.device, mountPoint}, true, candidate.stillWanted};
     } catch (const SnapshotMountError& error) {
         switch (error.kind()) {
         case SnapshotMountError::Kind::noSuchSnapshot: removeMountPoint(mountPoint); return std::nullopt;
@@ -198,18 +198,19 @@ std::optional<LiveScanMounter::MountedBackup> LiveScanMounter::mount(
 
 OpenedBackup LiveScanMounter::use(const ScanBackupRef& backup, const MountedBackup& mounted)
 {
+    const std::string& mountPoint = mounted.snapshot.mountPoint;
     const auto refuse = [&](Kind kind, const std::string& text) {
         if (mounted.isOwn)
-            unmount(mounted.mountPoint);
+            unmount(mountPoint);
         return ScanMountError(kind, text);
     };
-    const std::string folder = paths::append(mounted.mountPoint, backup.name + ".backup");
+    const std::string folder = paths::append(mountPoint, mounted.snapshot.backupFolder());
     const BackupPoint point = BackupPoint::read(folder, services_.preferredStoreUUID);
     if (point.date && std::llabs(point.date->floorSeconds() - backup.key) > keyTolerance)
         throw refuse(Kind::wrongBackup, concat(backup.name, " on the backup disk completed at ", logDate(*point.date),
                                             ", not the listed backup (time zone?)"));
 
-    const auto isStillMounted = [mounter = services_.mounter, mountPoint = mounted.mountPoint] {
+    const auto isStillMounted = [mounter = services_.mounter, mountPoint] {
         const std::vector<MountedSnapshot> mounts = mounter->mountedSnapshots();
         return std::ranges::find(mounts, mountPoint, &MountedSnapshot::mountPoint) != mounts.end();
     };
@@ -222,7 +223,7 @@ OpenedBackup LiveScanMounter::use(const ScanBackupRef& backup, const MountedBack
     if (!opened.tree)
         throw refuse(Kind::unreadableBackup, backup.name + " holds no readable volume folder");
     if (mounted.isOwn)
-        opened.release = [weak = weak_from_this(), mountPoint = mounted.mountPoint] {
+        opened.release = [weak = weak_from_this(), mountPoint] {
             if (const std::shared_ptr<LiveScanMounter> self = weak.lock()) {
                 const std::lock_guard guard(self->lock_);
                 self->unmount(mountPoint);

@@ -56,7 +56,7 @@ private:
         StillWanted stillWanted;
     };
     struct MountedBackup {
-        std::string mountPoint;
+        MountedSnapshot snapshot;
         bool isOwn = false;
         StillWanted stillWanted;
     };

@@ -28,6 +28,7 @@ public:
         const std::lock_guard guard(lock);
         return mounts;
     }
+    std::optional<std::string> nameOnDisk(const std::string&, const std::string&) override { return snapshot; }
     void mount(const std::string& wanted, const std::string& device, const std::string& mountPoint) override
     {
         if (device != holder)
@@ -120,6 +121,17 @@ TEST_F(LiveScanMounterTest, LooksOnEachDiskAndLetsGo)
     opened.release();
     EXPECT_FALSE(opened.tree->isStillMounted());
     EXPECT_THAT(mountPoints(), IsEmpty());
+}
+
+TEST_F(LiveScanMounterTest, OpensABackupThatWasNamedInAnotherTimeZone)
+{
+    connected = {"/dev/disk5s1"};
+    const ScanBackupRef backup{TMUtil::backupDate(name)->floorSeconds(), "2024-03-05-191502"};
+    const OpenedBackup own = mounter->open(backup);
+    EXPECT_TRUE(own.tree->isStillMounted());
+    own.release();
+    disks->mount(snapshot, "/dev/disk5s1", folder / "theirs");
+    EXPECT_FALSE(mounter->open(backup).mountedByScanner);
 }
 
 TEST_F(LiveScanMounterTest, UsesTimeMachinesMountsAndTheirDisk)

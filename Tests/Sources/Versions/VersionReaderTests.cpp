@@ -6,7 +6,9 @@
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Sources/Backups/Disks/LiveDestinationLocator.h"
 #include "Sources/Backups/Disks/LiveSnapshotMounter.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Versions/VersionReader.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <atomic>
 #include <future>
@@ -256,6 +258,24 @@ TEST_F(VersionReading, MountsABackupForOneRead)
     EXPECT_EQ(errorOf(*reader, request("Documents/Talk.key", source)), ReadError::destinationNotConnected());
 }
 
+TEST_F(VersionReading, FindsABackupThatWasNamedInAnotherTimeZone)
+{
+    const auto reader = makeReader();
+    const TestVariable zone("TZ", "Asia/Kolkata");
+    const VersionSource source = VersionSource::backup(MountedBackups::folderName(backup.date));
+    ASSERT_NE(source.name, backup.name);
+    for (const bool isMounted : {true, false}) {
+        if (!isMounted)
+            endTimeMachinesMounts();
+        EXPECT_EQ(reader->mountedSnapshot(source).has_value(), isMounted);
+        EXPECT_EQ(files::read(reader->read(request("Documents/a.txt", source), never, [](Stage) {})), "one");
+        reader->discardCopies(Time::now() + 10);
+        EXPECT_EQ(errorOf(*reader, request("Documents/a.txt", VersionSource::backup(backup.name))),
+            ReadError(Kind::backupNotOnDestination))
+            << "here that name means another date";
+    }
+}
+
 TEST_F(VersionReading, DoesNotTakeAVanishedMountForADeletedFile)
 {
     const auto reader = makeReader();
@@ -272,11 +292,17 @@ TEST_F(VersionReading, DoesNotTakeAVanishedMountForADeletedFile)
     };
     const auto missing = [](const auto&...) -> int { throw ReadError(Kind::fileNotInBackup); };
     EXPECT_EQ(errorWith(missing), ReadError(Kind::fileNotInBackup));
+    access.provesAbsence = true;
+    const auto pulling = [&](const auto&...) {
+        machine.detach("Blue");
+        return 0;
+    };
+    EXPECT_EQ(errorWith(pulling), ReadError::destinationNotConnected());
+    machine.attach("Blue");
     const auto listing = [](const auto&...) {
         endTimeMachinesMounts();
         return 0;
     };
-    access.provesAbsence = true;
     EXPECT_EQ(errorWith(listing), ReadError(Kind::snapshotGone));
 }
 
