@@ -16,6 +16,7 @@
 ///     Library/Preferences/…             the preferences that the system's own programs keep
 ///     private/var/disks.plist           this registry's disks; changed under the lock "disks.lock" beside it
 ///     private/var/mounts.plist          and its mounts
+///     private/var/asked-UUID            locked while a process waits for the volume's server to answer
 ///     private/var/shelf/UUID/           the files of a volume whose disk is detached
 ///     private/var/snapshots/            the data volume's ".timemachine"
 ///     private/var/timemachine/          what Time Machine remembers: status, locks, which files it copied

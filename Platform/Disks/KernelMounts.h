@@ -14,4 +14,8 @@ using KernelMounts = std::set<std::pair<std::string, std::string>>;
 /// read.
 std::optional<KernelMounts> kernelMounts(const std::string& process = "/proc/self");
 
+/// Whether a file system that holds this real path depends on a server or on a program, which may stop answering. Only
+/// the kernel's table is asked.
+bool mayStopAnswering(const std::string& path);
+
 } // namespace platform::disks

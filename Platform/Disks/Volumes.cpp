@@ -1,15 +1,20 @@
 #include "Platform/Disks/Volumes.h"
 
 #include "Platform/Disks/Disks.h"
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Disks/RemoveTree.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Process.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
+#include <map>
+#include <mutex>
 #include <set>
 #include <unistd.h>
 
@@ -33,8 +38,50 @@ bool isUUID(std::string_view text)
 
 std::string identityOf(const std::string& volume) { return readMark(volume, volumeMark); }
 
+/// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a process of its own asks first.
+/// While that one waits, it holds a lock, and nobody else asks.
+bool answers(const Disk& disk)
+{
+    constexpr double patience = 10; // seconds
+    constexpr std::int32_t isWaiting = 75;
+    const std::string mark = paths::append(snapshotFolderOf(disk.point), volumeMark);
+    const std::string lock = machine::path(concat("/private/var/asked-", disk.volumeUUID));
+    try {
+        const std::optional<std::int32_t> exitCode =
+            launchProgram("flock", {"-w", "2", "-E", concat(isWaiting), lock, "cat", "--", mark}, patience);
+        return exitCode && *exitCode != isWaiting;
+    } catch (const std::runtime_error&) {
+        return true; // without a process to ask there is only the direct way
+    }
+}
+
+/// Remembers the answer for a moment, since `refresh` is called often.
+bool hasAnswered(const Disk& disk)
+{
+    using Clock = std::chrono::steady_clock;
+    struct Answer {
+        bool isGood;
+        Clock::time_point until;
+    };
+    static auto& lock = *new std::mutex;
+    static auto& known = *new std::map<std::string, Answer>; // by mount point
+    constexpr std::chrono::seconds validity{10};
+
+    {
+        const std::lock_guard guard(lock);
+        if (const auto answer = known.find(disk.point); answer != known.end() && Clock::now() < answer->second.until)
+            return answer->second.isGood;
+    }
+    const bool isGood = answers(disk);
+    const std::lock_guard guard(lock);
+    known[disk.point] = {isGood, Clock::now() + validity};
+    return isGood;
+}
+
 bool isThere(const Disk& disk)
 {
+    if (mayStopAnswering(disk.point) && !hasAnswered(disk))
+        return false;
     try {
         return identityOf(disk.point) == disk.volumeUUID;
     } catch (const SystemError& error) {

@@ -1,9 +1,13 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Destinations.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -38,6 +42,46 @@ TEST(AdoptedFolder, IsMountedAsLongAsItIsThere)
     files::move(pocket, disk);
     EXPECT_EQ(mountPoints(), attached);
     EXPECT_NE(disks::device(device)->entryID, entry) << "it is another attachment";
+}
+
+/// A mount whose program never answers, like a share whose server has gone.
+class DeadShare {
+public:
+    explicit DeadShare(std::string point) : point_(std::move(point)), program_(::open("/dev/fuse", O_RDWR | O_CLOEXEC))
+    {
+        const std::string options =
+            concat("fd=", program_.get(), ",rootmode=40000,user_id=", ::getuid(), ",group_id=", ::getgid());
+        isMounted_ = program_ && ::mount("share", point_.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
+    }
+    ~DeadShare()
+    {
+        program_.close(); // whoever waits for it gets an error
+        if (isMounted_)
+            ::umount2(point_.c_str(), MNT_DETACH);
+    }
+
+    explicit operator bool() const { return isMounted_; }
+
+private:
+    const std::string point_;
+    Descriptor program_;
+    bool isMounted_ = false;
+};
+
+TEST(AdoptedFolder, HoldsUpNoBackupToAnotherDiskWhenItsServerHasGone)
+{
+    PracticeMachine machine;
+    machine.write("a", "a");
+    const std::string share = machine.path("../share");
+    machine.makeFolder(share);
+    timemachine::addDestination(share);
+    machine.addDisk("Backups");
+    const DeadShare dead(share);
+    if (!dead)
+        GTEST_SKIP() << "this user may not mount";
+    const ProcessResult result = machine.tmutil({"startbackup", "--auto", "--block"});
+    EXPECT_EQ(result.exitCode, 0) << result.errors;
+    EXPECT_EQ(machine.backups("Backups").size(), 1u);
 }
 
 TEST(Disk, IsWhereItsFilesAreAfterACrash)
