@@ -1,10 +1,13 @@
 #include "Platform/Machine/BackgroundProcess.h"
 
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+#include "Platform/Threads/Thread.h"
 
 #include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,6 +22,18 @@ void leaveWorkingDirectory()
     }
     if (::chdir("/") != 0)
         throw SystemError(errno, "cannot change to /");
+}
+
+void yieldToOthers()
+{
+    constexpr int niceness = 10;
+    ::setpriority(PRIO_PROCESS, 0, niceness);
+    yieldDisk();
+    // The kernel may share the processor out by sessions first, and then each of them has a niceness of its own.
+    const Descriptor session(::getsid(0) == ::getpid() ? ::open("/proc/self/autogroup", O_WRONLY | O_CLOEXEC) : -1);
+    const std::string value = concat(niceness);
+    if (session && ::write(session.get(), value.data(), value.size()) < 0)
+        return; // then the priority among the session's own processes has to do
 }
 
 BackgroundProcess::BackgroundProcess()

@@ -8,6 +8,10 @@ namespace platform::timemachine {
 /// machine's environment variables are made absolute first.
 void leaveWorkingDirectory();
 
+/// Gives this thread, and all threads and programs that it starts from now on, background priority for processor and
+/// disk.
+void yieldToOthers();
+
 /// Turns the program into a daemon whose starter still learns whether it came up.
 class BackgroundProcess {
 public:

@@ -1,4 +1,5 @@
 #include "Platform/Disks/Volumes.h"
+#include "Platform/Events/EventHistory.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
@@ -72,6 +73,10 @@ void startBackup(const Arguments& arguments)
     std::optional<BackgroundProcess> background;
     if (!arguments.has("--block"))
         background.emplace();
+    if (arguments.has("--auto")) {
+        events::currentPosition(); // starts the event service if need be: from the backup it would inherit the priority
+        yieldToOthers();
+    }
     options.onStep = [&](const std::string& phase, const CopyProgress&) {
         if (background && phase != phase::starting)
             background->announceStart();
