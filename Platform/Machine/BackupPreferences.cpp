@@ -98,7 +98,7 @@ PropertyList encoded(const BackupPreferences& preferences)
         {"Destinations", destinations},
         {"AutoBackup", preferences.isAutomatic},
         {"AutoBackupInterval", preferences.interval},
-        {"RequiresACPower", preferences.requiresACPower},
+        {"RequiresACPower", false},
         {"SkipPaths", skipped},
     };
     setUnlessEmpty(list, "LastDestinationID", preferences.lastDestinationID);
@@ -130,8 +130,6 @@ BackupPreferences BackupPreferences::read()
         preferences.isAutomatic = value->number().value_or(1) != 0;
     if (const PropertyList* value = list["AutoBackupInterval"])
         preferences.interval = value->number().value_or(hourly);
-    if (const PropertyList* value = list["RequiresACPower"])
-        preferences.requiresACPower = value->number().value_or(1) != 0;
     if (const PropertyList* skipped = list["SkipPaths"]; skipped && skipped->array()) {
         for (const PropertyList& path : *skipped->array()) {
             if (path.data())

@@ -31,7 +31,6 @@ struct BackupPreferences {
     std::vector<Destination> destinations;
     bool isAutomatic = true;
     double interval = hourly;
-    bool requiresACPower = true;
     std::string lastDestinationID;
     std::optional<Time> lastActivity;
     std::string diskImageVolumeName;       // of network destinations

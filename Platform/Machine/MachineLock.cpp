@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 namespace platform::timemachine {
 
@@ -18,9 +19,10 @@ std::string stateFile(const std::string& name)
 
 namespace {
 
-Descriptor lockFile(const std::string& name)
+std::string lockPath(const std::string& name) { return stateFile(name + ".lock"); }
+
+Descriptor lockFile(const std::string& path)
 {
-    const std::string path = stateFile(name + ".lock");
     Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!file)
         throw SystemError(errno, concat("cannot open ", path));
@@ -42,7 +44,7 @@ bool lock(const Descriptor& file, int command, struct flock& range)
 
 } // namespace
 
-MachineLock::MachineLock(const std::string& name) : file_(lockFile(name))
+MachineLock::MachineLock(const std::string& name) : path_(lockPath(name)), file_(lockFile(path_))
 {
     struct flock range;
     lock(file_, F_OFD_SETLKW, range);
@@ -50,17 +52,28 @@ MachineLock::MachineLock(const std::string& name) : file_(lockFile(name))
 
 MachineLock MachineLock::tryTake(const std::string& name)
 {
-    Descriptor file = lockFile(name);
+    std::string path = lockPath(name);
+    Descriptor file = lockFile(path);
     struct flock range;
-    return MachineLock(lock(file, F_OFD_SETLK, range) ? std::move(file) : Descriptor());
+    return {std::move(path), lock(file, F_OFD_SETLK, range) ? std::move(file) : Descriptor()};
 }
 
 bool MachineLock::isTaken(const std::string& name)
 {
-    const Descriptor file = lockFile(name);
+    const Descriptor file = lockFile(lockPath(name));
     struct flock range;
     lock(file, F_OFD_GETLK, range);
     return range.l_type != F_UNLCK;
+}
+
+bool MachineLock::isCurrent() const
+{
+    struct stat held;
+    int error = 0;
+    const std::optional<FileInfo> named = files::info(path_, &error);
+    if (!named)
+        return error != ENOENT && error != ENOTDIR;
+    return ::fstat(file_.get(), &held) == 0 && held.st_dev == named->device && held.st_ino == named->inode;
 }
 
 } // namespace platform::timemachine

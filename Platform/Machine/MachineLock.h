@@ -19,10 +19,15 @@ public:
     /// Whether somebody holds it now.
     static bool isTaken(const std::string& name);
 
+    /// False once the lock's file is gone or replaced, so that somebody else may hold the lock as well.
+    bool isCurrent() const;
+
     explicit operator bool() const { return static_cast<bool>(file_); }
 
 private:
-    explicit MachineLock(Descriptor file) : file_(std::move(file)) {}
+    MachineLock(std::string path, Descriptor file) : path_(std::move(path)), file_(std::move(file)) {}
+
+    std::string path_;
     Descriptor file_;
 };
 

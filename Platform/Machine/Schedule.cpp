@@ -1,5 +1,7 @@
 #include "Platform/Machine/Schedule.h"
 
+#include "Platform/Disks/Volumes.h"
+#include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
@@ -14,6 +16,8 @@ namespace platform::timemachine {
 namespace {
 
 constexpr double schedulerStartTimeout = 60;
+constexpr unsigned secondsBetweenLooks = 5; // at the machine, which may be gone
+constexpr int looksBetweenBackups = 12;
 
 void startScheduler()
 {
@@ -41,6 +45,7 @@ void setAutomaticBackups(bool isOn)
 
 bool isBackupDue()
 {
+    disks::refresh(); // a share that doesn't answer must not hold up the look at the destinations
     const BackupPreferences preferences = BackupPreferences::read();
     const Time now = Time::now();
     const auto isRecent = [&](Time time) { return time <= now && now - time < preferences.interval; };
@@ -57,6 +62,23 @@ bool isBackupDue()
             return false;
     }
     return true;
+}
+
+void keepSchedule(const MachineLock& lock, const std::function<void()>& startBackup,
+    const std::function<void(unsigned seconds)>& sleep)
+{
+    for (int looks = 0; lock.isCurrent(); ++looks) {
+        if (looks % looksBetweenBackups == 0) {
+            try {
+                if (!BackupPreferences::read().isAutomatic)
+                    return;
+                startBackup();
+            } catch (const std::exception& error) {
+                Log("backupd").notice("no backup: ", Private{error.what()});
+            }
+        }
+        sleep(secondsBetweenLooks);
+    }
 }
 
 } // namespace platform::timemachine

@@ -17,6 +17,7 @@ namespace {
 /// Never replaces a file that `tmutil` writes at the same moment.
 void createEmptyPreferences(const std::string& file)
 {
+    files::createFolders(machine::root(), 0700);
     files::createFolders(paths::parent(file));
     const std::string draft = concat(file, ".", newUUID());
     files::writeAtomically(draft, PropertyList().xml());
@@ -44,20 +45,34 @@ bool prepareTimeMachine()
     }
 }
 
+void start(const std::string& program)
+{
+    try {
+        launchProgram(program, {});
+    } catch (const std::exception& error) {
+        Log("services").error("a service doesn't start: ", Private{error.what()});
+    }
+}
+
 } // namespace
 
-void startMachineServices()
+MachineServices::MachineServices(double secondsBetweenLooks)
+    : secondsBetweenLooks_(secondsBetweenLooks), queue_("machine services", Quality::utility)
 {
-    const auto start = [](const std::string& program) {
-        try {
-            launchProgram(program, {});
-        } catch (const std::exception& error) {
-            Log("services").error("a service doesn't start: ", Private{error.what()});
-        }
-    };
     start(machine::path(machine::fseventsd));
+    keepScheduler();
+}
+
+void MachineServices::keepScheduler()
+{
     if (prepareTimeMachine())
         start(installation::program("backupd"));
+    try {
+        queue_.postAfter(
+            secondsBetweenLooks_, [this] { keepScheduler(); }, secondsBetweenLooks_ / 4);
+    } catch (const std::system_error& error) { // no thread can be had
+        Log("services").error("the backup scheduler isn't watched: ", error.what());
+    }
 }
 
 } // namespace platform

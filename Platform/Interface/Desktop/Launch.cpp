@@ -18,7 +18,8 @@ std::unique_ptr<Application> launchApplication(int& count, char** arguments, con
         return nullptr;
     if (!mayMount)
         Log("launch").notice("no mount namespace: snapshots are shown as folders of links");
-    startMachineServices();
+    static const MachineServices& services = *new MachineServices; // until the process ends
+    (void)services;
     return application;
 }
 

@@ -1,11 +1,9 @@
-#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Process.h"
 #include "Platform/Machine/BackgroundProcess.h"
-#include "Platform/Machine/BackupPreferences.h"
 #include "Platform/Machine/MachineLock.h"
-#include "Platform/Services/PowerSource.h"
+#include "Platform/Machine/Schedule.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -15,43 +13,21 @@ using namespace platform;
 using namespace platform::timemachine;
 
 // Starts a backup whenever one is due, for as long as automatic backups are on. One runs for each machine; "tmutil
-// enable" starts it. The program returns as soon as it runs in the background.
+// enable" and the application start it. The program returns as soon as it runs in the background.
 
 namespace {
 
-constexpr unsigned secondsBetweenLooks = 5; // at the machine, which may be gone
-constexpr int looksBetweenBackups = 12;
 constexpr double startTimeout = 600;
 
-bool hasPowerFor(const BackupPreferences& preferences)
-{
-    return !preferences.requiresACPower || providingPowerSource() != PowerSource::battery;
-}
-
 /// `tmutil` decides whether one is due.
-void startBackup(const Log& log)
+void startBackup()
 {
     const std::optional<ProcessResult> result =
         runProcess(machine::path(machine::tmutil), {"startbackup", "--auto"}, startTimeout);
     if (!result)
-        log.error("the backup did not begin in time");
-    else if (result->exitCode != 0)
-        log.notice("no backup: ", Private{result->errors});
-}
-
-void serve(const Log& log)
-{
-    const std::string root = machine::root();
-    for (int looks = 0; files::exists(root); ++looks) {
-        if (looks % looksBetweenBackups == 0) {
-            const BackupPreferences preferences = BackupPreferences::read();
-            if (!preferences.isAutomatic)
-                return;
-            if (hasPowerFor(preferences))
-                startBackup(log);
-        }
-        ::sleep(secondsBetweenLooks);
-    }
+        throw BackupError("the backup did not begin in time");
+    if (result->exitCode != 0)
+        throw BackupError(result->errors);
 }
 
 } // namespace
@@ -65,7 +41,7 @@ int main()
         const MachineLock lock = MachineLock::tryTake("schedule");
         background.announceStart();
         if (lock)
-            serve(log);
+            keepSchedule(lock, startBackup, ::sleep);
         return EXIT_SUCCESS;
     } catch (const std::exception& error) {
         log.error("automatic backups end: ", Private{error.what()});

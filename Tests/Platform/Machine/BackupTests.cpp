@@ -644,6 +644,18 @@ TEST_F(Backups, EndWhenTheDiskIsPulledAway)
     EXPECT_EQ(first.read("Folder/0"), "x");
 }
 
+TEST_F(Backups, FailWhenTheirSnapshotIsDamaged)
+{
+    machine.write("a", "a");
+    machine.write("b", "b");
+    const auto damage = [&](const std::string& phase, const CopyProgress& progress) {
+        if (phase == phase::copying && progress.copiedFiles == 1)
+            files::remove(machine.localSnapshots().back().tree + machine.home());
+    };
+    EXPECT_THROW(machine.backUp({.onStep = damage}), BackupError);
+    EXPECT_THAT(machine.backups("Backups"), IsEmpty());
+}
+
 TEST_F(Backups, StopWhenAsked)
 {
     machine.write("a", "a");

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Services/LoginItem.h"
+#include "Platform/Services/MachineServices.h"
 #include "Tests/Platform/Services/PracticeBus.h"
 #include "Tests/Support/TestFolder.h"
 
@@ -60,6 +61,14 @@ protected:
         start(log, instance, argument);
         ASSERT_TRUE(eventually([&] { return hasLogged(log, "launched"); })) << log;
     }
+    /// Returns the settings' file.
+    static std::string setUpTimeMachine()
+    {
+        const std::string settings = machine::path(machine::timeMachinePreferences);
+        files::createFolders(paths::parent(settings));
+        files::writeQuickly(settings, "<plist><dict><key>Destinations</key><array><dict/></array></dict></plist>");
+        return settings;
+    }
     void end(const std::string& log, int signal)
     {
         ::kill(std::stoi(lines(log).at(0)), signal);
@@ -108,12 +117,23 @@ TEST_F(Launch, OtherStoresAndMachinesAndSessionsWithoutABusRunAlone)
 
 TEST_F(Launch, StartsTheMachinesServices)
 {
-    const std::string settings = machine::path(machine::timeMachinePreferences);
-    files::createFolders(paths::parent(settings));
-    files::writeQuickly(settings, "<plist><dict><key>Destinations</key><array><dict/></array></dict></plist>");
+    setUpTimeMachine();
     startAndWait("first.log", "");
     EXPECT_TRUE(eventually(
         [&] { return files::exists(folder / "fseventsd.started") && files::exists(folder / "backupd.started"); }));
+}
+
+TEST_F(Launch, KeepsTheSchedulerRunningAndMakesADeletedMachineAnew)
+{
+    const std::string settings = setUpTimeMachine();
+    const std::string mark = folder / "backupd.started";
+    const MachineServices services(0.2);
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_TRUE(eventually([&] { return files::exists(mark); }));
+        files::remove(mark);
+    }
+    files::remove(machine::root());
+    EXPECT_TRUE(eventually([&] { return files::exists(settings); }));
 }
 
 } // namespace
