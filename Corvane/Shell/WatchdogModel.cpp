@@ -203,8 +203,21 @@ void WatchdogModel::setPopoverVisible(bool isVisible)
     trackingTimer_ = RepeatingTimer(3, 1, update);
 }
 
-/// Most backups begin and end between two timed checks. While the popover is open, Time Machine is read quietly, and a
-/// check follows only if something has changed. Missing access has its own timer.
+void WatchdogModel::setWindowVisible(bool isVisible)
+{
+    firstBackupTimer_ = {};
+    if (!isVisible)
+        return;
+    firstBackupTimer_ = RepeatingTimer(3, 1, [this] {
+        if (report->latestBackup)
+            firstBackupTimer_ = {};
+        else
+            followTimeMachine();
+    });
+}
+
+/// Most backups begin and end between two timed checks. So Time Machine is read quietly, and a check follows only if
+/// something has changed. Missing access has its own timer.
 void WatchdogModel::followTimeMachine()
 {
     if (lastChecked.get() && !isRefreshing && !status->needsFullDiskAccess && following_.isFinished())

@@ -80,6 +80,8 @@ public:
     /// While the popover is visible its lines are kept current, Time Machine is followed, and missing access is
     /// probed more often.
     void setPopoverVisible(bool isVisible);
+    /// A visible browser window follows Time Machine as the popover does, until it shows the first backup.
+    void setWindowVisible(bool isVisible);
     void refreshTrackingLine(platform::Time now);
     /// The time that the three lines below are written for.
     platform::Time textNow() const;
@@ -110,6 +112,7 @@ private:
     platform::RepeatingTimer timer_;
     platform::RepeatingTimer accessTimer_;   // while Full Disk Access is missing
     platform::RepeatingTimer trackingTimer_; // while the popover is visible
+    platform::RepeatingTimer firstBackupTimer_;
     platform::TaskHandle following_;
     platform::OwnedTasks tasks_;
 };

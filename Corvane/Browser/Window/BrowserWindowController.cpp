@@ -193,6 +193,7 @@ void BrowserWindowController::setWindowOpen(bool isOpen)
     PendingCountMonitor& counts = open_->watchdog->pendingCount;
     if (std::exchange(counts.windowOpen, isOpen) && !isOpen)
         counts.tick(platform::Time::now());
+    open_->watchdog->setWindowVisible(isOpen);
 }
 
 void BrowserWindowController::windowWillClose()

@@ -207,6 +207,25 @@ TEST_F(WatchdogModelTest, AnOpenPopoverFollowsARunningBackup)
     EXPECT_TRUE(waitUntil([&] { return !model.status->isBackingUp; }));
 }
 
+TEST_F(WatchdogModelTest, AVisibleWindowFollowsTimeMachineUntilTheFirstBackupIsShown)
+{
+    useFakeTimeMachine();
+    reading.setValue({{.destinations = std::vector<TMDestination>()}});
+    model.start();
+    finishCheck();
+    model.setWindowVisible(true);
+
+    setLastBackup(executor.now());
+    executor.advance(3);
+    ASSERT_TRUE(waitUntil([&] { return model.status->badge == WatchdogStatus::Badge::protected_; }));
+
+    const int readings = checks;
+    executor.advance(60);
+    model.refresh();
+    finishCheck();
+    EXPECT_EQ(checks, readings + 1);
+}
+
 TEST_F(WatchdogModelTest, TheLoginSwitchShowsWhatTheDesktopReports)
 {
     machine.write("bin/Quillmere", "");
