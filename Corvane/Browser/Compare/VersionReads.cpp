@@ -5,6 +5,7 @@
 #include "Corvane/Browser/Text/BrowserText.h"
 #include "Platform/Foundation/Files.h"
 #include "Sources/Base/BlockingWork.h"
+#include "Sources/Versions/AutomaticPreview.h"
 #include "Sources/Versions/VersionProviding.h"
 
 #include <algorithm>
@@ -119,15 +120,13 @@ platform::Task<> VersionReads::lookUp(std::shared_ptr<VersionProviding> versions
 void VersionReads::readOrWaitForClick(const VersionKey& key, const VersionSource& source)
 {
     const Request request = lastRequest(key);
-    const bool isOnBackupDisk = source.kind == VersionSource::Kind::backup;
-    if (source.whyNot)
-        setState(key, VersionUnavailable{*source.whyNot});
-    else if (isOnBackupDisk && !request.readsBackupDiskAtOnce)
-        setState(key, VersionNeedsClick{});
-    else if (isOnBackupDisk && request.size > VersionReader::largestAutomaticSize)
-        setState(key, VersionNeedsClick{request.size});
-    else
-        startRead(key, source, true);
+    const AutomaticPreview preview = AutomaticPreview::decide(
+        source, request.readsBackupDiskAtOnce, request.size, VersionReader::largestAutomaticSize);
+    switch (preview.kind) {
+    case AutomaticPreview::Kind::read: startRead(key, source, &preview); break;
+    case AutomaticPreview::Kind::waitForClick: setState(key, VersionNeedsClick{preview.size}); break;
+    case AutomaticPreview::Kind::unavailable: setState(key, VersionUnavailable{preview.whyNot.value()}); break;
+    }
 }
 
 void VersionReads::remember(const VersionKey& key, const Request& request)
@@ -177,10 +176,10 @@ void VersionReads::readOnClick(const VersionKey& key)
     if (!mayStart || !info(key) || !context_.versions())
         return;
     clicked_.edit([&](auto& clicked) { clicked.insert(key); });
-    startRead(key, info(key)->source, false);
+    startRead(key, info(key)->source, nullptr);
 }
 
-void VersionReads::startRead(const VersionKey& key, const VersionSource& source, bool isAutomatic)
+void VersionReads::startRead(const VersionKey& key, const VersionSource& source, const AutomaticPreview* automatic)
 {
     const std::shared_ptr<VersionProviding> versions = context_.versions();
     if (!versions) { // the window closed during the check
@@ -192,12 +191,12 @@ void VersionReads::startRead(const VersionKey& key, const VersionSource& source,
     request.path = key.path;
     request.backupKey = key.backup.id;
     request.source = source;
-    request.userClicked = fromBackupDisk || !isAutomatic;
-    if (isAutomatic && fromBackupDisk)
-        request.sizeLimit = VersionReader::largestAutomaticSize;
+    request.userClicked = !automatic || automatic->userClicked;
+    if (automatic)
+        request.sizeLimit = automatic->sizeLimit;
 
     const Run run{++readsStarted_, {}};
-    if (isAutomatic)
+    if (automatic)
         automaticReads_.insert_or_assign(key, run);
     setState(key, VersionBeingRead{std::nullopt, fromBackupDisk});
     tasks_.start([this, versions, key, request, run] { return read(versions, key, request, run); });

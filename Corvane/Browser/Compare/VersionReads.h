@@ -21,6 +21,7 @@
 
 namespace corvane {
 
+struct AutomaticPreview;
 struct BrowserText;
 class QuickLookController;
 class VersionProviding;
@@ -92,7 +93,8 @@ private:
     platform::Task<> verifyCopy(VersionKey key, std::string url);
     platform::Task<> lookUp(std::shared_ptr<VersionProviding> versions, VersionKey key);
     void readOrWaitForClick(const VersionKey& key, const VersionSource& source);
-    void startRead(const VersionKey& key, const VersionSource& source, bool isAutomatic);
+    /// `automatic`: the decision that starts the read; null after a click.
+    void startRead(const VersionKey& key, const VersionSource& source, const AutomaticPreview* automatic);
     platform::Task<> read(
         std::shared_ptr<VersionProviding> versions, VersionKey key, VersionReader::Request request, Run run);
     void applyFailure(const VersionKey& key, const ReadError& error, bool wasCancelled);

@@ -341,7 +341,8 @@ private:
     // Locations
     void loadLocations();
     bool isListedLocation(const std::string& path) const;
-    std::string homeLocation() const;
+    /// The path, or the location that is shown in place of one that is gone.
+    std::string validLocation(const std::string& path) const;
     void changePins(const std::function<void(PinnedFolders&)>& change);
     void refreshPinStates();
     void checkFolder(const std::string& path);

@@ -6,6 +6,7 @@
 #include "Sources/Browse/Visibility/ChangeClassifier.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace corvane {
 namespace {
@@ -47,9 +48,8 @@ void BrowserModel::loadLocations()
         if (answer.value) {
             locations = std::move(answer.value->locations);
             hasRiskItems = answer.value->hasRiskItems;
-            if (section->isLocation() && !locations->empty() && !isListedLocation(section->path) &&
-                !pinned->contains(section->path))
-                setSection(BrowserSection::location(homeLocation()));
+            if (section->isLocation())
+                setSection(BrowserSection::location(validLocation(section->path)));
         } else if (readiness->state() == building) {
             locations.set({});
         }
@@ -62,9 +62,11 @@ bool BrowserModel::isListedLocation(const std::string& path) const
     return std::ranges::count(*locations, path, &BrowseLocation::path) > 0;
 }
 
-std::string BrowserModel::homeLocation() const
+std::string BrowserModel::validLocation(const std::string& path) const
 {
-    return locations->empty() || isListedLocation(home) ? home : locations->front().path;
+    std::vector<std::string> listed;
+    std::ranges::transform(*locations, std::back_inserter(listed), &BrowseLocation::path);
+    return pinned->validLocation(path, listed, home);
 }
 
 std::string BrowserModel::locationTitle(const std::string& path) const
@@ -100,7 +102,7 @@ PinnedFolders::Pinning BrowserModel::pinFolder(const std::string& path)
         refreshPinStates();
     }
     if (outcome == pin || outcome == select)
-        showSection(BrowserSection::location(folder == home ? homeLocation() : folder));
+        showSection(BrowserSection::location(folder == home ? validLocation(home) : folder));
     return outcome;
 }
 
@@ -108,7 +110,7 @@ void BrowserModel::unpinFolder(std::string path)
 {
     changePins([&](PinnedFolders& folders) { folders.unpin(path); });
     if (*section == BrowserSection::location(path))
-        setSection(BrowserSection::location(homeLocation()));
+        setSection(BrowserSection::location(validLocation(home)));
 }
 
 void BrowserModel::unpinSelectedLocation()
