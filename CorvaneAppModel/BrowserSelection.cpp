@@ -4,6 +4,7 @@
 #include "Sources/Browse/ChangeArrangement.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace corvane::BrowserSelection {
 namespace {
@@ -49,10 +50,12 @@ Selection idAfterBackup(const std::string& id, const ChangeListing& listing)
     return ChangeRows::findChange(candidate, *newest) ? Selection(candidate) : std::nullopt;
 }
 
-/// The package row or Hidden row of the change's group, under which a change that is not loaded would be found.
+/// The package row or Hidden row of its group, under which a row that is not loaded would be found.
 Selection unloadedHolder(const std::string& id, const ChangeListing& listing)
 {
     for (const ChangeGroup& group : listing.groups) {
+        if (id.starts_with(group.id() + "|" + ChangeArrangement::hiddenPrefix) && !group.hidden.isEmpty())
+            return ChangeRows::hiddenRowID(group);
         const std::string prefix = changeIDPrefix(group.header);
         if (!id.starts_with(prefix))
             continue;
@@ -102,7 +105,7 @@ const ChangeGroup* innerGroup(const Selection& selection, const std::vector<Chan
 
 Selection keptAfterListing(const ChangeListing& listing, const Selection& selection, const ChangeRows::OpenRows& open)
 {
-    if (innerGroup(selection, listing.groups))
+    if (innerGroup(selection, listing.groups) || (selection == ChangeRows::olderBackupsID && listing.olderBackups > 0))
         return selection;
     if (selection) {
         if (const Selection row = rowShowing(*selection, listing, open))
@@ -114,6 +117,38 @@ Selection keptAfterListing(const ChangeListing& listing, const Selection& select
     }
     const BrowseChange* first = ChangeRows::firstChange(listing.groups, open);
     return first ? Selection(first->id()) : std::nullopt;
+}
+
+Selection rowInPlaceOfLink(const Selection& selection, const ChangeListing& old, const ChangeListing& listing,
+    const ChangeRows::OpenRows& open)
+{
+    using ChangeRows::Row;
+    const auto selectableRows = [&](const ChangeListing& of) {
+        std::vector<Row> all;
+        for (const ChangeGroup& group : of.groups) {
+            std::vector<Row> rows = ChangeRows::rows(group, open);
+            std::erase_if(rows, [](const Row& row) { return row.kind == Row::Kind::note; });
+            std::ranges::move(rows, std::back_inserter(all));
+        }
+        if (of.olderBackups > 0)
+            all.push_back({.id = ChangeRows::olderBackupsID, .kind = Row::Kind::more});
+        return all;
+    };
+    if (!selection || !(selection->ends_with("|more") || selection == ChangeRows::olderBackupsID))
+        return std::nullopt;
+    const std::vector<Row> before = selectableRows(old);
+    const auto link = std::ranges::find_if(
+        before, [&](const Row& row) { return row.id == selection && row.kind == Row::Kind::more; });
+    if (link == before.end() || link == before.begin())
+        return std::nullopt;
+    const std::vector<Row> after = selectableRows(listing);
+    const auto above = std::ranges::find(after, std::prev(link)->id, &Row::id);
+    if (above == after.end())
+        return std::nullopt;
+    // Deeper rows were brought by the row above.
+    const auto next =
+        std::find_if(std::next(above), after.end(), [&](const Row& row) { return row.depth <= link->depth; });
+    return next == after.end() ? above->id : next->id;
 }
 
 Selection keptAfterGlance(const Glance& glance, const Selection& selection, const ChangeRows::OpenRows& open)
@@ -165,21 +200,26 @@ Selection collapsedAncestor(const Selection& selection, const ChangeListing& lis
     return std::nullopt;
 }
 
-ChangeListing carryLoadedLevels(ChangeListing listing, const ChangeListing& old)
+ChangeListing carryLoadedLevels(ChangeListing listing, const ChangeListing& old, bool isRefresh)
 {
     for (ChangeGroup& group : listing.groups) {
         const auto former = std::ranges::find(old.groups, group.id(), &ChangeGroup::id);
-        if (former == old.groups.end() || former->changes() != group.changes())
+        const bool keepsAll = isRefresh && std::holds_alternative<NotBackedUpYet>(group.header);
+        if (former == old.groups.end() || (!keepsAll && former->changes() != group.changes()))
             continue;
-        if (former->hidden.isLoaded && former->hidden.counts == group.hidden.counts)
-            group.hidden = former->hidden;
+        const auto carry = [&](auto& level, const auto& loaded) {
+            if (loaded.isLoaded && (keepsAll || loaded.counts == level.counts))
+                level.counts = std::exchange(level, loaded).counts;
+        };
+        if (!group.hidden.isEmpty())
+            carry(group.hidden, former->hidden);
         if (std::ranges::none_of(former->packages(), &FolderRow::isLoaded))
             continue;
         std::vector<FolderRow> packages = group.packages();
         for (FolderRow& package : packages) {
             const auto loaded = std::ranges::find(former->packages(), package.id, &FolderRow::id);
-            if (loaded != former->packages().end() && loaded->isLoaded && loaded->counts == package.counts)
-                package = *loaded;
+            if (loaded != former->packages().end())
+                carry(package, *loaded);
         }
         group.setPackages(std::move(packages));
     }

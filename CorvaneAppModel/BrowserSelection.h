@@ -35,6 +35,9 @@ const ChangeGroup* innerGroup(const Selection& selection, const std::vector<Chan
 /// The selection stays while its row is there. Otherwise it moves to the same path in the backup that has just been
 /// made, to the closed folder, package or Hidden row that now holds it, or to the first change.
 Selection keptAfterListing(const ChangeListing& listing, const Selection& selection, const ChangeRows::OpenRows& open);
+/// For a selected link to more rows: the first of those that it has brought, or the link again. Nothing for other rows.
+Selection rowInPlaceOfLink(const Selection& selection, const ChangeListing& old, const ChangeListing& listing,
+    const ChangeRows::OpenRows& open);
 Selection keptAfterGlance(const Glance& glance, const Selection& selection, const ChangeRows::OpenRows& open);
 Selection keptAfterRisk(const RiskListing& risk, const Selection& selection);
 
@@ -49,8 +52,8 @@ std::optional<Reveal> reveal(std::int64_t backup, const ChangeListing& listing, 
 Selection collapsedAncestor(const Selection& selection, const ChangeListing& listing, const ChangeRows::OpenRows& open);
 
 /// `listing` with the Hidden sections and package contents that `old` had loaded, where their groups and counts are
-/// unchanged.
-ChangeListing carryLoadedLevels(ChangeListing listing, const ChangeListing& old);
+/// unchanged. On a refresh "Not backed up yet" keeps them whatever has changed: its open levels are read again.
+ChangeListing carryLoadedLevels(ChangeListing listing, const ChangeListing& old, bool isRefresh);
 
 /// What a level key names.
 struct Level {

@@ -1,6 +1,7 @@
 #include "CorvaneAppModel/ChangeRows.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace corvane::ChangeRows {
 namespace {
@@ -122,6 +123,17 @@ const BrowseChange* findChange(const std::string& id, const ChangeGroup& group)
     const auto found =
         std::ranges::find_if(group.changes(), [&](const BrowseChange& change) { return hasID(change, id); });
     return found == group.changes().end() ? nullptr : &*found;
+}
+
+void keepContents(std::vector<ChangeListRow>& rows, const ChangeGroup& group, const OpenRows& open)
+{
+    for (ChangeListRow& row : rows) {
+        FolderRow* folder = row.folder();
+        if (!folder || !open.contains(folderRowID(group, *folder)))
+            continue;
+        if (const auto former = locateRow(folderRowID(group, *folder), group))
+            folder->counts = std::exchange(*folder, *former->row->folder()).counts;
+    }
 }
 
 std::optional<std::vector<std::string>> ancestorKeys(const std::string& id, const ChangeGroup& group)

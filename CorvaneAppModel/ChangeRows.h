@@ -80,6 +80,8 @@ const BrowseChange* findChange(const std::string& id, const ChangeGroup& group);
 std::optional<std::vector<std::string>> ancestorKeys(const std::string& id, const ChangeGroup& group);
 /// The outermost closed row around this one, else the row itself. Nothing where the group has no such row.
 std::optional<std::string> visibleRow(const std::string& id, const ChangeGroup& group, const OpenRows& open);
+/// Gives the open folders among a new level's `rows` the contents that the group has for them, until theirs are read.
+void keepContents(std::vector<ChangeListRow>& rows, const ChangeGroup& group, const OpenRows& open);
 /// In display order; null where no change row is shown.
 const BrowseChange* firstChange(const std::vector<ChangeGroup>& groups, const OpenRows& open);
 /// Nothing for a row that is neither a change nor a folder.

@@ -114,6 +114,7 @@ TEST(BrowserSelectionTest, ASelectionSurvivesANewListingAsNearlyAsItCan)
         {"in a package that is not loaded", "20:/h/z.app/Info", {}, "b20|pkg:/h/z.app"},
         {"the package's own change", "20:/h/z.app", {}, "b20|pkg:/h/z.app"},
         {"beside the package, so hidden now", "20:/h/z.app2", {}, "b20|hidden"},
+        {"a hidden folder's row that is gone", "b20|bg:/h/.cache", {"b20|hidden"}, "b20|hidden"},
         {"gone from a group without hidden changes", "10:/h/gone", {}, first},
         {"the note of an open level", "b20|hidden|note", {"b20|hidden"}, "b20|hidden|note"},
         {"a backup inside a stretch", "inner:b15", {}, "inner:b15"},
@@ -122,6 +123,33 @@ TEST(BrowserSelectionTest, ASelectionSurvivesANewListingAsNearlyAsItCan)
     for (const auto& each : cases)
         EXPECT_EQ(BrowserSelection::keptAfterListing(listing, each.before, each.open), each.after) << each.name;
     EXPECT_EQ(BrowserSelection::keptAfterListing({}, "10:/h/old", {}), std::nullopt);
+}
+
+TEST(BrowserSelectionTest, ASelectedLinkGivesWayToTheRowsThatItBrings)
+{
+    const OpenRows open = {"b20|hidden"};
+    const auto listing = [](int hidden, std::int64_t more, std::vector<std::int64_t> older, std::int64_t olderBackups) {
+        ChangeGroup mixed = mixedGroup();
+        std::vector<ChangeListRow> rows;
+        for (int number = 0; number < hidden; ++number)
+            rows.emplace_back(hiddenChange(20, "/h/." + std::to_string(number)));
+        mixed.hidden.insertLevel({std::move(rows), more}, std::nullopt);
+        ChangeListing made{{mixed}, false, olderBackups};
+        for (const std::int64_t backup : older)
+            made.groups.push_back(group(backup, {change(backup, "/h/old")}));
+        return made;
+    };
+    const ChangeListing before = listing(2, 5, {10}, 3);
+    const auto after = [&](const std::string& link, const ChangeListing& next) {
+        return BrowserSelection::rowInPlaceOfLink(link, before, next, open);
+    };
+    const std::string older = ChangeRows::olderBackupsID, hidden = "b20|hidden|more";
+    EXPECT_EQ(after(older, listing(2, 5, {10, 9, 8}, 1)), "9:/h/old");
+    EXPECT_EQ(after(older, before), older);
+    EXPECT_EQ(after(older, listing(2, 5, {10}, 0)), "10:/h/old") << "the rest had no changes";
+    EXPECT_EQ(after(hidden, listing(4, 3, {10}, 3)), "20:/h/.2");
+    EXPECT_EQ(after(hidden, before), hidden);
+    EXPECT_EQ(after("10:/h/old", before), std::nullopt);
 }
 
 TEST(BrowserSelectionTest, AtAGlanceKeepsADocumentOnlyWhileItsRowIsShown)
@@ -161,7 +189,7 @@ TEST(BrowserSelectionTest, LoadedLevelsAreCarriedOnlyWhereNothingChanged)
     const auto carried = [&](const auto& edit) {
         ChangeGroup next = mixedGroup();
         edit(next);
-        return BrowserSelection::carryLoadedLevels({{next}}, {{loaded}}).groups[0];
+        return BrowserSelection::carryLoadedLevels({{next}}, {{loaded}}, true).groups[0];
     };
     const auto whatIsLoaded = [&](const auto& edit) {
         const ChangeGroup result = carried(edit);
@@ -173,6 +201,18 @@ TEST(BrowserSelectionTest, LoadedLevelsAreCarriedOnlyWhereNothingChanged)
     EXPECT_EQ(whatIsLoaded([](ChangeGroup& next) { next.setPackages({package("/h/z.app", 4)}); }), "hidden");
     EXPECT_EQ(whatIsLoaded([](ChangeGroup& next) { next.setChanges({}); }), "");
     EXPECT_EQ(whatIsLoaded([](ChangeGroup& next) { next.header = header(21); }), "");
+
+    // "Not backed up yet" changes all the time; its levels are read again.
+    const auto carriedPending = [&](bool isRefresh) {
+        ChangeGroup next = mixedGroup();
+        next.header = loaded.header = NotBackedUpYet{};
+        next.setChanges({});
+        ++next.hidden.counts.added;
+        return BrowserSelection::carryLoadedLevels({{next}}, {{loaded}}, isRefresh).groups[0].hidden;
+    };
+    EXPECT_EQ(carriedPending(true).rows, loaded.hidden.rows);
+    EXPECT_EQ(carriedPending(true).counts.total(), loaded.hidden.counts.total() + 1);
+    EXPECT_FALSE(carriedPending(false).isLoaded);
 }
 
 TEST(BrowserSelectionTest, OlderBackupsAreOfferedWhileTheListHasRoomForThem)

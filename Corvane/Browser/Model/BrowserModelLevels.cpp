@@ -107,6 +107,8 @@ void BrowserModel::loadLevel(const std::string& key)
             levelLoads_.erase(key);
             if (generation == listGeneration_)
                 applyLevel(key, limit, std::move(answer));
+            else if (*listingSection == *section && expanded->contains(key))
+                loadLevel(key); // a refresh overtook the load, and left the level to it
         });
 }
 
@@ -119,15 +121,27 @@ void BrowserModel::applyLevel(const std::string& key, std::int64_t limit, LoadAn
         return levelErrors.edit([&](ChangeRows::LevelErrors& errors) { errors[key] = answer.failure.message(); });
 
     const bool isCut = answer.value->moreChanges > 0;
+    const auto holdsSelection = [&](const ChangeGroup& of) {
+        return *selection && ChangeRows::ancestorKeys(**selection, of).has_value();
+    };
+    const bool heldSelection = holdsSelection(*level->group);
+    if (std::holds_alternative<NotBackedUpYet>(level->group->header))
+        ChangeRows::keepContents(answer.value->rows, *level->group, expanded);
     ChangeGroup group = *level->group;
     if (level->isHidden)
         group.hidden.insertLevel(std::move(*answer.value), level->folder);
     else
         group.insertLevel(std::move(*answer.value), *level->folder);
+    const bool losesSelection = heldSelection && !holdsSelection(group);
     if (group != *level->group) {
         ChangeListing next = **listing;
         next.groups[static_cast<std::size_t>(level->group - (*listing)->groups.data())] = std::move(group);
+        const OptionalText belowLink = BrowserSelection::rowInPlaceOfLink(selection, **listing, next, expanded);
         storeListing(std::make_shared<const ChangeListing>(std::move(next)));
+        if (belowLink && belowLink != *selection)
+            scrollTarget = std::optional(ChangeRows::ScrollTarget{*belowLink, true});
+        if (belowLink || losesSelection)
+            setSelection(belowLink ? belowLink : BrowserSelection::keptAfterListing(**listing, selection, expanded));
     }
     if (isCut && limit < levelLimit(key)) // the user asked for more while the level was loading
         loadLevel(key);

@@ -92,8 +92,8 @@ void BrowserModel::noteLoadSucceeded()
 
 void BrowserModel::noteLoadFailed(const LoadFailure& failure)
 {
-    // Until the index has opened, the readiness explains why there is no content.
-    loadError = readiness->hasOpened() && !failure.isIndexUnopened() ? OptionalText(failure.message()) : std::nullopt;
+    // Shown only while the readiness, which may become known later, has nothing to say.
+    loadError = failure.isIndexUnopened() ? std::nullopt : OptionalText(failure.message());
     setSelection(std::nullopt);
 }
 
@@ -128,16 +128,21 @@ void BrowserModel::applyListing(LoadAnswer<ChangeListing> answer)
     ChangeListing next = std::move(*answer.value);
     // Equal counts prove equal contents only if one section includes the other, which two locations need not.
     const BrowserSection everything = BrowserSection::filter(ChangeFilter::all);
-    if (*listing && (*listingSection == *section || *listingSection == everything || *section == everything))
-        next = BrowserSelection::carryLoadedLevels(std::move(next), **listing);
+    const bool isRefresh = *listingSection == *section;
+    if (*listing && (isRefresh || *listingSection == everything || *section == everything))
+        next = BrowserSelection::carryLoadedLevels(std::move(next), **listing, isRefresh);
     listingSection = std::optional(*section);
+    const OptionalText belowLink =
+        *listing && isRefresh ? BrowserSelection::rowInPlaceOfLink(selection, **listing, next, expanded) : std::nullopt;
     if (!*listing || next != **listing)
         storeListing(std::make_shared<const ChangeListing>(std::move(next)));
     levelErrors.set({});
     noteLoadSucceeded();
     applyPinStates();
     loadExpandedLevels(true);
-    setSelection(BrowserSelection::keptAfterListing(**listing, selection, expanded));
+    if (belowLink && belowLink != *selection)
+        scrollTarget = std::optional(ChangeRows::ScrollTarget{*belowLink, true});
+    setSelection(belowLink ? belowLink : BrowserSelection::keptAfterListing(**listing, selection, expanded));
     if (backup)
         revealInListing(*backup);
     finishSectionApply();

@@ -53,7 +53,6 @@ TEST_F(LifeCycle, ASourceThatFailsFromTheStartIsRetriedEverLessOftenAndReportedL
     for (const double delay : {1, 2, 4, 8, 16}) {
         SCOPED_TRACE(delay);
         EXPECT_EQ(model->sidebarError->has_value(), delay == 16);
-        EXPECT_EQ(*model->loadError, std::nullopt);
         EXPECT_EQ(requestsWithin(delay - 0.5, Request::locations), 0);
         EXPECT_EQ(requestsWithin(0.5, Request::locations), 1);
     }
@@ -62,6 +61,16 @@ TEST_F(LifeCycle, ASourceThatFailsFromTheStartIsRetriedEverLessOftenAndReportedL
     EXPECT_EQ(model->readiness->state(), State::ready);
     EXPECT_TRUE(*model->glance && !*model->sidebarError);
     EXPECT_EQ(requestsWithin(120, Request::locations), 0);
+}
+
+TEST_F(LifeCycle, AFailureBeforeTheLocationsHaveAnsweredIsNotForgotten)
+{
+    source->fail(Request::glance);
+    auto locations = delayed(Request::locations, [&] { model->refreshStatus(false, true); });
+    ASSERT_TRUE(waitUntil([&] { return !model->isLoading; }));
+    deliver(locations);
+    EXPECT_EQ(model->readiness->state(), State::ready);
+    EXPECT_EQ(*model->loadError, "disk I/O error");
 }
 
 TEST_F(LifeCycle, WhileTheIndexIsBuiltOnlyAFinishedRunReloads)

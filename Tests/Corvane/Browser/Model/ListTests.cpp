@@ -195,9 +195,7 @@ TEST_F(Levels, ALevelOfAnEarlierListingIsDropped)
     model->reload(false);
     ASSERT_TRUE(waitUntil([&] { return !model->isLoading; }));
     deliver(level);
-    EXPECT_THAT(shownPaths(), Not(Contains(home + "/.old")));
-    refresh();
-    EXPECT_THAT(shownPaths(), ElementsAre(home + "/.new"));
+    EXPECT_THAT(shownPaths(), ElementsAre(home + "/.new")); // loaded again, not left to the next refresh
 }
 
 TEST_F(Levels, PendingRowsAreReadAgainEvenWhenTheirCountsAreTheSame)
@@ -218,6 +216,37 @@ TEST_F(Levels, PendingRowsAreReadAgainEvenWhenTheirCountsAreTheSame)
     refresh();
     expand("pending|hidden");
     EXPECT_THAT(shownPaths(), ElementsAre(home + "/.third"));
+}
+
+TEST_F(Levels, PendingRowsAndTheSelectionStayWhileARefreshBringsMore)
+{
+    const auto pendingChanges = [&](int inCache, const std::vector<std::string>& names) {
+        std::vector<BrowseChange> changes = changesIn(pending, home + "/.cache", inCache, true);
+        for (const std::string& name : names)
+            changes.push_back(hiddenChange(pending, home + "/" + name));
+        source->setChanges(std::move(changes));
+    };
+    pendingChanges(20, {".first", ".second"});
+    show(allChanges);
+    expand("pending|hidden");
+    expand("pending|bg:" + home + "/.cache");
+    const std::vector<std::string> before = shownPaths();
+    ASSERT_EQ(before.size(), 22u);
+    model->setSelection("pending:" + before.at(5));
+
+    for (const int inCache : {30, 40, 50}) {
+        pendingChanges(inCache, {".first", ".second", ".third"});
+        auto level = delayed(Request::level, [&] { model->reload(true); }); // one of the two open levels
+        EXPECT_THAT(shownPaths(), testing::IsSupersetOf(before));
+        deliver(level);
+        EXPECT_EQ(shownPaths().size(), static_cast<std::size_t>(inCache) + 3);
+        EXPECT_EQ(inspectedPath(), before.at(5));
+    }
+
+    model->setSelection("pending:" + home + "/.second");
+    pendingChanges(30, {".first"});
+    refresh();
+    EXPECT_EQ(*model->selection, "pending|hidden") << "the row that held it, not the top of the list";
 }
 
 TEST_F(Levels, OneLocationNeverShowsTheRowsOfAnother)

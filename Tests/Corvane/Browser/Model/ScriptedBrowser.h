@@ -75,8 +75,11 @@ public:
         if (!changes_.value())
             return answer(Request::level, FixtureBrowser::hiddenLevel(header, query, folder, limit));
         const madeUp::Backup backup = newestBackup(header) ? newestBackup(header)->id : madeUp::pending;
-        return answer(Request::level, ChangeArrangement::level(ownChanges(backup, query, true), folder, homeDirectory(),
-                                          limit, ChangeArrangement::hiddenPrefix));
+        ChangeQuery inFolder = query;
+        if (folder)
+            inFolder.location = folder;
+        return answer(Request::level, ChangeArrangement::level(ownChanges(backup, inFolder, true), folder,
+                                          homeDirectory(), limit, ChangeArrangement::hiddenPrefix));
     }
     SearchListing search(const std::string& text, std::int64_t limit, const FolderOverrides& overrides,
         std::optional<std::int64_t> hiddenLimit) override
