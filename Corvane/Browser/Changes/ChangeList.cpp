@@ -54,10 +54,7 @@ struct LaidOutChangeList {
                    [this] {
                        return *model->selection && (activate(**model->selection) || model->quickLook.toggle());
                    }) |
-               onKey(Key::escape, [this] { return model->quickLook.hidePanel(); }) | onAppear([this, scroll] {
-                   if (!*model->scrollTarget && !*scroll) // as after Back from a file's history
-                       revealSelection(scroll);
-               }) |
+               onKey(Key::escape, [this] { return model->quickLook.hidePanel(); }) |
                onChange(*model->scrollTarget, takeScrollTarget, First::included);
     }
 

@@ -1,4 +1,6 @@
 #include "Platform/Interface/Nodes/ListNode.h"
+
+#include "Platform/Interface/Desktop/LayerTexts.h"
 #include "Platform/Interface/Nodes/Scene.h"
 
 #include <algorithm>
@@ -117,14 +119,38 @@ void ListNode::focusChanged(bool hasFocus)
     repaint();
 }
 
+double ListNode::realHeight(Item& item)
+{
+    if (!item.node) {
+        measureItem(item, frame().width);
+        item.node.reset();
+    }
+    return item.height;
+}
+
+/// Replaces the estimated heights of as many items as fill the list, from this one downwards (`step` 1) or upwards
+/// (-1).
+void ListNode::measurePage(std::size_t from, std::ptrdiff_t step)
+{
+    double room = frame().height;
+    for (auto index = static_cast<std::ptrdiff_t>(from); index >= 0 && index < std::ssize(items_) && room > 0;
+         index += step)
+        room -= realHeight(items_[static_cast<std::size_t>(index)]);
+    findTops();
+    offset_ = tops_[anchor_] - anchorY_;
+}
+
 void ListNode::revealItem(std::size_t index)
 {
     const auto ownHeader = sections_[items_[index].section].header; // will be pinned above it
-    const double header = values().style.kind != List::Kind::sidebar && ownHeader ? items_[*ownHeader].height : 0;
-    if (tops_[index] - header < offset_)
+    const double header = values().style.kind != List::Kind::sidebar && ownHeader ? realHeight(items_[*ownHeader]) : 0;
+    if (tops_[index] - header < offset_) {
+        measurePage(index, 1);
         scrollTo(tops_[index] - header);
-    else if (tops_[index + 1] > offset_ + frame().height)
+    } else if (tops_[index + 1] > offset_ + frame().height) {
+        measurePage(index, -1);
         scrollTo(tops_[index + 1] - frame().height);
+    }
 }
 
 void ListNode::choose(std::size_t index)
@@ -147,6 +173,8 @@ bool ListNode::moveSelection(const Key& key)
     };
     const auto current = values().selected ? indexOf(*values().selected) : std::nullopt;
     const auto at = static_cast<std::ptrdiff_t>(current.value_or(0));
+    if (key == Key::pageDown || key == Key::pageUp)
+        measurePage(current.value_or(0), key == Key::pageDown ? 1 : -1);
     const auto last = static_cast<std::ptrdiff_t>(items_.size()) - 1;
     std::optional<std::size_t> next;
     if (key == Key::home || (!current && key == Key::down))
@@ -212,8 +240,10 @@ SpeechItems ListNode::speech()
             const std::string id = item.known.id;
             if (!row.press)
                 row.press = [select = values().select, id] { select(id); };
-            if (const auto open = values().style.open)
-                row.actions.push_back({"Open", [open, id] { open(id); }});
+            if (const auto open = values().style.open) {
+                // tr: What a screen reader offers for a row of a list: the same as a double click.
+                row.actions.push_back({localized("Open"), [open, id] { open(id); }});
+            }
             if (const auto menu = values().style.menu; menu && !row.menu)
                 row.menu = [menu, id] { return menu(id); };
         }

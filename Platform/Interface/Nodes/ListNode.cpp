@@ -184,21 +184,43 @@ void ListNode::arrange(Size size, const Proposal&)
             anchorY_ = target->anchor * size.height;
         }
     }
-    if (!items_.empty()) {
-        constexpr int mostRounds = 8;
-        bool isKnown = false;
-        for (int round = 0; round < mostRounds && !isKnown; ++round) {
-            offset_ = tops_[anchor_] - anchorY_;
-            chooseVisible(size.height);
-            isKnown = true;
-            for (std::size_t index = first_; index < end_; ++index)
-                isKnown &= !measureItem(items_[index], size.width);
-            if (!isKnown)
-                findTops();
-        }
-    }
+    measureVisible(size);
+    if (!items_.empty() && size.height > 0 && !std::exchange(hasStarted_, true) && scrolledNumber_ == 0)
+        startAtSelection(size);
     placeItems(size.width);
     reportScroll({offset_, size.height, total()});
+}
+
+/// Chooses the items in sight by their real heights.
+void ListNode::measureVisible(Size size)
+{
+    constexpr int mostRounds = 8;
+    bool isKnown = items_.empty();
+    for (int round = 0; round < mostRounds && !isKnown; ++round) {
+        offset_ = tops_[anchor_] - anchorY_;
+        chooseVisible(size.height);
+        isKnown = true;
+        for (std::size_t index = first_; index < end_; ++index)
+            isKnown &= !measureItem(items_[index], size.width);
+        if (!isKnown)
+            findTops();
+    }
+}
+
+/// A list that comes back, as after a page that took its place, shows the row that was selected. With its first row
+/// selected it shows its top, whatever stands above that row.
+void ListNode::startAtSelection(Size size)
+{
+    const auto selected = values().selected ? indexOf(*values().selected) : std::nullopt;
+    const auto isRow = [](const Item& item) {
+        return !item.isHeader && !item.known.id.empty() && item.known.isSelectable;
+    };
+    if (!selected || std::none_of(items_.begin(), items_.begin() + static_cast<std::ptrdiff_t>(*selected), isRow) ||
+        tops_[*selected + 1] <= offset_ + size.height)
+        return;
+    anchor_ = *selected;
+    anchorY_ = size.height * 0.3;
+    measureVisible(size);
 }
 
 /// The items in sight at the present offset, which is brought within bounds. Others lose their nodes.

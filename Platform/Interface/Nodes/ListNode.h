@@ -86,6 +86,8 @@ private:
     void showRow(Item& item);
     bool measureItem(Item& item, double width);
     void findTops();
+    void measureVisible(Size size);
+    void startAtSelection(Size size);
     void chooseVisible(double height);
     void placeItems(double width);
     std::size_t itemAt(double y) const;
@@ -94,6 +96,8 @@ private:
     double total() const { return tops_.empty() ? 0 : tops_.back(); }
     ScrollPosition position() const { return {offset_, frame().height, total()}; }
     bool scrollTo(double offset);
+    double realHeight(Item& item);
+    void measurePage(std::size_t from, std::ptrdiff_t step);
     void revealItem(std::size_t index);
     void choose(std::size_t index);
     bool moveSelection(const Key& key);
@@ -116,6 +120,7 @@ private:
     std::size_t anchor_ = 0;
     double anchorY_ = 0;
     int scrolledNumber_ = 0;
+    bool hasStarted_ = false; // it has been laid out with rows
     std::string clickedID_;
     bool hasFocus_ = false;
     ScrollBar bar_;

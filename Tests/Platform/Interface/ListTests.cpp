@@ -101,6 +101,53 @@ TEST(List, KeysMoveTheSelectionAndKeepItInSight)
     EXPECT_GE(list.frameOf("row 0").y, list.frameOf("Header").maxY() - 0.5) << "not below the header";
 }
 
+/// Below an introduction, sixty rows that are higher than a list expects.
+Element highRows(const Pointer& model)
+{
+    std::vector<std::pair<std::string, Element>> rows{{"", Text("Introduction") | frame({.height = 280})}};
+    for (const std::string& row : numbered(60))
+        rows.emplace_back(row, Text(row) | frame({.height = 70}));
+    return List({model, &ListModel::selection}, {}, {{.id = "all", .rows = fixedRows(std::move(rows))}});
+}
+
+TEST(List, KeysReachHighRowsThatWereNeverInSight)
+{
+    const auto model = modelWith(0);
+    const auto& selection = model->selection;
+    Shown shown(highRows(model), {300, 300});
+    const auto isInSight = [&] {
+        const Rect row = shown.frameOf(**selection);
+        return row.y >= 0 && row.maxY() <= 300.5;
+    };
+    shown.type({Key::tab});
+    shown.type({Key::down});
+    std::string last = "row 0";
+    for (int page = 0; page < 3; ++page) {
+        shown.type({Key::pageDown});
+        EXPECT_TRUE(isInSight()) << **selection;
+        EXPECT_THAT(shown.texts(), Contains(last)) << "a page leaves no row out";
+        last = **selection;
+    }
+    for (const Key& key : {Key(Key::end), Key(Key::pageUp), Key(Key::pageUp), Key(Key::home), Key(Key::end)}) {
+        shown.type({key});
+        EXPECT_TRUE(isInSight()) << **selection;
+    }
+    EXPECT_EQ(**selection, "row 59");
+}
+
+TEST(List, ComesBackWithItsSelectionInSight)
+{
+    const auto model = modelWith(0);
+    model->selection = std::optional<std::string>("row 40");
+    Shown shown(highRows(model), {300, 300});
+    EXPECT_THAT(shown.texts(), Contains("row 40"));
+
+    shown.show(Text("A page in its place"));
+    model->selection = std::optional<std::string>("row 0");
+    shown.show(highRows(model));
+    EXPECT_THAT(shown.texts(), Contains("Introduction")) << "with its first row selected it is at its top";
+}
+
 TEST(List, HandlersAroundItGetKeysFirst)
 {
     const auto model = modelWith(5);
