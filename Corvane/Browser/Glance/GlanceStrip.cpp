@@ -33,7 +33,7 @@ public:
           selectedKey_(selectedKey())
     {}
 
-    Element barsArea() const
+    Element barsArea(const State<bool>& hasFocus) const
     {
         if (!(width_ > 0))
             return Shape::rectangle().filled(Color::clear);
@@ -41,7 +41,10 @@ public:
             layout_.scrolls
                 ? ScrollView({.axis = Axis::horizontal, .hasIndicators = false, .opensAtEnd = true}, content())
                 : content();
-        return area | focusable() | onKey(keyHandler());
+        constexpr double ringDistance = 4;
+        const Color ring = hasFocus ? Color::accent.opacity(0.55) : Color::clear;
+        return area | padding(ringDistance) | border(ring, Shape::roundedRectangle(7), 3) | padding(-ringDistance) |
+               focused(hasFocus) | onKey(keyHandler());
     }
 
     Element lineBelow() const
@@ -234,9 +237,10 @@ std::string stripLabel(const GlanceStrip& strip)
 Element GlanceStrip::body() const
 {
     const auto width = state(0.0);
+    const auto hasFocus = state(false);
     const LaidOutStrip strip(*this, width);
-    const Element bars = strip.barsArea() | frame({.height = stripStyle::areaHeight}) | fillWidth(Horizontal::leading) |
-                         onSize([width](Size size) { width = size.width; });
+    const Element bars = strip.barsArea(hasFocus) | frame({.height = stripStyle::areaHeight}) |
+                         fillWidth(Horizontal::leading) | onSize([width](Size size) { width = size.width; });
     return VStack({.alignment = Horizontal::leading}, {bars, strip.lineBelow()}) |
            speech({.label = stripLabel(*this), .children = Speech::Children::contained});
 }

@@ -20,7 +20,9 @@
 #include <QWindow>
 
 #include <algorithm>
+#include <fstream>
 #include <map>
+#include <string_view>
 
 namespace platform::ui {
 namespace {
@@ -32,18 +34,23 @@ struct Loaded {
     ImageData picture;
 };
 
+/// The first `length` bytes, or a little less: no character is cut through.
+std::string_view beginning(std::string_view text, std::size_t length)
+{
+    if (text.size() <= length)
+        return text;
+    const auto continues = [&](std::size_t place) { return (static_cast<unsigned char>(text[place]) & 0xc0) == 0x80; };
+    while (length > 0 && continues(length))
+        --length;
+    return text.substr(0, length);
+}
+
 Loaded load(const std::string& path, double scale)
 {
-    constexpr std::uint64_t mostText = 200 << 10;
     const auto item = files::info(path);
-    if (item && item->kind == FileInfo::Kind::file && item->size > 0 && item->size <= std::int64_t{mostText}) {
-        try {
-            std::string text = files::read(path, mostText);
-            if (text.find('\0') == std::string::npos && isValidUTF8(text) && !text.starts_with("%PDF"))
-                return {item, std::move(text), {}};
-        } catch (const std::exception&) { // gone, or not ours to read: the icon says enough
-        }
-    }
+    std::string text = item && item->kind == FileInfo::Kind::file ? previewText(path) : std::string();
+    if (!text.empty())
+        return {item, std::move(text), {}};
     return {item, {}, makeThumbnail(path, {900, 900}, scale)};
 }
 
@@ -108,6 +115,31 @@ private:
 };
 
 } // namespace
+
+std::string previewText(const std::string& path)
+{
+    constexpr std::size_t mostText = 200 << 10;
+    constexpr std::size_t longestLine = 5000; // the time for a line grows with the square of its length
+    std::string bytes(mostText + 1, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    bytes.resize(static_cast<std::size_t>(file.gcount()));
+    const std::string_view text = beginning(bytes, mostText);
+    if (text.find('\0') != std::string::npos || !isValidUTF8(text) || text.starts_with("%PDF"))
+        return {};
+
+    std::string shown;
+    for (std::size_t start = 0; start < text.size();) {
+        const std::size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
+        const std::string_view line = text.substr(start, end - start);
+        const std::string_view head = beginning(line, longestLine);
+        shown += head;
+        if (head.size() < line.size())
+            shown += line.ends_with('\n') ? "…\n" : "…";
+        start = end;
+    }
+    return text.size() < bytes.size() && !shown.ends_with("…") ? shown + "…" : shown;
+}
 
 struct PreviewPanel::Impl final : SceneWidget {
     explicit Impl(PreviewPanel& owner) : SceneWidget(nullptr, Qt::Tool), panel(owner)

@@ -15,6 +15,9 @@ struct PreviewItem {
 
 class PreviewPanel;
 
+/// A text file as the panel shows it: its beginning, and that of very long lines. Empty for every other file.
+std::string previewText(const std::string& path);
+
 /// Decides what the panel shows while its window has the keyboard focus; see `PreviewPanel::setController`.
 class PreviewController {
 public:

@@ -168,8 +168,11 @@ void SceneWidget::mouseMoveEvent(QMouseEvent* event)
 
 void SceneWidget::press(QMouseEvent* event, int clicks)
 {
-    if (event->button() == Qt::LeftButton)
-        scene_.pointerDown(pointOf(event->position()), clicks);
+    if (event->button() != Qt::LeftButton)
+        return;
+    const Point position = pointOf(event->position());
+    if (!event->modifiers().testFlag(Qt::ControlModifier) || !showContextMenu(position))
+        scene_.pointerDown(position, clicks);
 }
 
 void SceneWidget::mousePressEvent(QMouseEvent* event) { press(event, 1); }
@@ -197,15 +200,24 @@ void SceneWidget::wheelEvent(QWheelEvent* event)
 
 void SceneWidget::contextMenuEvent(QContextMenuEvent* event)
 {
-    if (event->reason() == QContextMenuEvent::Keyboard) {
-        const auto [items, area] = scene_.focusMenu();
-        if (!items.empty())
-            showMenu(items, area);
-        return;
-    }
-    const Point position = pointOf(event->pos());
-    if (const MenuItems items = scene_.contextMenu(position); !items.empty())
+    if (event->reason() == QContextMenuEvent::Keyboard)
+        showFocusMenu();
+    else
+        showContextMenu(pointOf(event->pos()));
+}
+
+bool SceneWidget::showContextMenu(Point position)
+{
+    const MenuItems items = scene_.contextMenu(position);
+    if (!items.empty())
         showMenu(items, {position.x, position.y, 0, 0});
+    return !items.empty();
+}
+
+void SceneWidget::showFocusMenu()
+{
+    if (const auto [items, area] = scene_.focusMenu(); !items.empty())
+        showMenu(items, area);
 }
 
 void SceneWidget::dragEnterEvent(QDragEnterEvent* event) { event->setAccepted(event->mimeData()->hasUrls()); }
@@ -226,6 +238,8 @@ void SceneWidget::dropEvent(QDropEvent* event)
 
 void SceneWidget::keyPressEvent(QKeyEvent* event)
 {
+    if (event->key() == Qt::Key_F10 && event->modifiers() == Qt::ShiftModifier)
+        return showFocusMenu(); // the toolkit reports only the menu key by itself
     const KeyPress press = keyPressOf(*event);
     event->setAccepted(
         scene_.keyDown(press) || (otherKey && otherKey(press)) || (press.command && runShortcut(mainMenu(), press)));

@@ -56,6 +56,10 @@ protected:
 
 private:
     void press(QMouseEvent* event, int clicks);
+    /// False where there is none.
+    bool showContextMenu(Point position);
+    /// The context menu of the element that has the focus.
+    void showFocusMenu();
 
     QTimer refreshTimer_;
     QTimer tickTimer_;

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Interface/Desktop/Dialogs.h"
 #include "Platform/Interface/Desktop/MainMenu.h"
@@ -131,6 +132,28 @@ TEST_F(Windows, TypingReachesFieldsAndShortcuts)
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     QTest::keyClick(window.widget(), Qt::Key_O, Qt::ControlModifier);
     EXPECT_EQ(log, "go open ");
+}
+
+TEST_F(Windows, AContextMenuOpensByAClickWithControlAndByShiftF10)
+{
+    int taps = 0;
+    const Element element = Text("A row") | frame(200, 100) | onTap([&] { ++taps; }) | focusable() |
+                            contextMenu([] { return MenuItems{{.title = "Pin"}}; });
+    Window window(element, {});
+    window.show();
+    EXPECT_TRUE(waitFor([&] { return window.isKey(); }));
+    const auto closesMenu = [] {
+        QWidget* const menu = QApplication::activePopupWidget();
+        return menu && menu->close();
+    };
+    QTest::mouseClick(window.widget(), Qt::LeftButton, Qt::ControlModifier, {100, 50});
+    EXPECT_TRUE(closesMenu());
+    EXPECT_EQ(taps, 0);
+    QTest::keyClick(window.widget(), Qt::Key_Tab);
+    QTest::keyClick(window.widget(), Qt::Key_F10, Qt::ShiftModifier);
+    EXPECT_TRUE(closesMenu());
+    QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {100, 50});
+    EXPECT_EQ(taps, 1);
 }
 
 TEST_F(Windows, ADateCanBeTyped)
@@ -370,6 +393,33 @@ TEST_F(Windows, ThePreviewPanelAsksTheKeyWindowsController)
     EXPECT_FALSE(panel.isVisible());
     PreviewPanel::setController(window, nullptr);
     EXPECT_EQ(previews.log, "begin end ");
+}
+
+TEST_F(Windows, ThePreviewPanelShowsTheBeginningOfALongText)
+{
+    const TestFolder folder;
+    const auto preview = [&](const std::string& bytes) {
+        platform::files::writeAtomically(folder / "file", bytes);
+        return previewText(folder / "file");
+    };
+    const std::string notes = "Grüße\n\nAnn\n";
+    EXPECT_EQ(preview(notes), notes);
+    std::string book;
+    while (book.size() < 300'000)
+        book += "Übung macht den Meister.\n";
+    const std::string beginning = preview(book);
+    EXPECT_TRUE(beginning.ends_with("…"));
+    EXPECT_GT(beginning.size(), 200'000u);
+    EXPECT_TRUE(book.starts_with(beginning.substr(0, 200'000)));
+    EXPECT_TRUE(platform::isValidUTF8(beginning));
+
+    const std::string line(150'000, 'x');
+    EXPECT_EQ(
+        preview("a\n" + line + "\nb\n" + line), "a\n" + line.substr(0, 5000) + "…\nb\n" + line.substr(0, 5000) + "…");
+    EXPECT_EQ(preview(book + '\0'), beginning);
+    EXPECT_EQ(preview(std::string(300'000, '\0')), "");
+    EXPECT_EQ(preview("%PDF-1.4 …"), "");
+    EXPECT_EQ(previewText(folder / "gone"), "");
 }
 
 TEST_F(Windows, AWindowThatGoesTakesItsPreviewControllerWithIt)
