@@ -5,6 +5,7 @@
 #include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/NewestItem.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
@@ -73,6 +74,7 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
     const LocalSnapshot snapshot{concat(disks::snapshotPrefix, paths::lastComponent(tree())), date, tree()};
 
     const std::vector<disks::Snapshot> earlier = disks::snapshots(machine::dataVolume);
+    const disks::Snapshot* const latest = newestItem(earlier, date, &disks::Snapshot::created);
     const CopyRecord record = CopyRecord::read(snapshotRecordFile());
     const BackupPreferences preferences = BackupPreferences::read();
     const Exclusions exclusions(preferences);
@@ -80,8 +82,8 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
         .source = machine::dataVolumeFolder(),
         .target = snapshot.tree + unfinishedSnapshot,
         .place = machine::dataVolumeFolder(),
-        .earlier = earlier.empty() ? "" : earlier.back().tree,
-        .earlierItems = !earlier.empty() && record.copy() == earlier.back().name ? &record : nullptr,
+        .earlier = latest ? latest->tree : "",
+        .earlierItems = latest && record.copy() == latest->name ? &record : nullptr,
         .exclusions = &exclusions,
         .keepsFree = userReserve(localFolder()),
     };

@@ -58,7 +58,7 @@ bool isBackupDue()
         if (!disk || !disk->isAttached() || !files::isFolder(disk->point))
             continue;
         const std::vector<StoredBackup> backups = backupsOn(disk->point);
-        if (!backups.empty() && isRecent(backups.back().date))
+        if (const StoredBackup* newest = newestBackup(backups, now); newest && isRecent(newest->date))
             return false;
     }
     return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Foundation/NewestItem.h"
 #include "Platform/Foundation/Time.h"
 
 #include <algorithm>
@@ -26,6 +27,16 @@ struct TMDestination {
         if (backupDates.empty())
             return std::nullopt;
         return *std::max_element(backupDates.begin(), backupDates.end());
+    }
+    /// What the last backup's age is counted from. A date far ahead, from a wrong clock, only where there is no other.
+    std::optional<platform::Time> lastBackupDate(platform::Time now) const
+    {
+        std::optional<platform::Time> last;
+        for (const platform::Time date : backupDates) {
+            if (!platform::isFarAhead(date, now))
+                last = std::max(last, std::optional(date));
+        }
+        return last ? last : latestBackupDate();
     }
 
     /// The name to show: the disk's, or the share's if the disk image has only the default name. Nothing if there is no

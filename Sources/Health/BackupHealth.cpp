@@ -3,6 +3,7 @@
 #include "Sources/Health/BackupHealthTexts.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace corvane::BackupHealth {
 
@@ -36,11 +37,13 @@ Name nameOfStalled(
 }
 
 /// The one with the newest backup; the first of equals, and nothing where there are no backups.
-const TMDestination* lastBackedUp(const std::vector<TMDestination>& destinations)
+const TMDestination* lastBackedUp(const std::vector<TMDestination>& destinations, Time now)
 {
-    const auto isOlder = [](const TMDestination& a, const TMDestination& b) {
-        return a.latestBackupDate() < b.latestBackupDate();
+    const auto rank = [&](const TMDestination& destination) {
+        const std::optional<Time> last = destination.lastBackupDate(now);
+        return std::pair(last && !platform::isFarAhead(*last, now), last);
     };
+    const auto isOlder = [&](const TMDestination& a, const TMDestination& b) { return rank(a) < rank(b); };
     const auto latest = std::max_element(destinations.begin(), destinations.end(), isOlder);
     return latest->backupDates.empty() ? nullptr : &*latest;
 }
@@ -58,7 +61,7 @@ Report neverBackedUp(const std::vector<TMDestination>& destinations, const std::
     const TMDestination* backingUp = running ? find(destinations, status->destinationID) : nullptr;
     const TMDestination& target = backingUp ? *backingUp : destinations.front();
     Report report{.destinationID = target.id,
-        .unfinishedAttempts = countUnfinishedAttempts(target, status),
+        .unfinishedAttempts = countUnfinishedAttempts(target, status, now),
         .stall = stall,
         .firstAttempt = earliest(target.attemptDates)};
     if (!running) {
@@ -109,13 +112,13 @@ Report evaluate(const std::optional<std::vector<TMDestination>>& destinations, c
 
     const bool running = status && status->running;
     const std::optional<BackupStall> stall = running ? anyStall : std::nullopt;
-    const TMDestination* destination = lastBackedUp(*destinations);
+    const TMDestination* destination = lastBackedUp(*destinations, now);
     if (!destination)
         return neverBackedUp(*destinations, status, now, thresholds, stall);
 
-    const Time latest = *destination->latestBackupDate();
+    const Time latest = *destination->lastBackupDate(now);
     const double age = std::max(0.0, now - latest);
-    const std::int64_t attempts = countUnfinishedAttempts(*destination, status);
+    const std::int64_t attempts = countUnfinishedAttempts(*destination, status, now);
     const Judgement judgement = verdict(attempts, thresholds, stall, age);
     Report report{.verdict = judgement.verdict,
         .latestBackup = latest,
@@ -143,13 +146,13 @@ Judgement verdict(
     return {Verdict::ok, Cause::age};
 }
 
-std::int64_t countUnfinishedAttempts(const TMDestination& destination, const std::optional<TMStatus>& status)
+std::int64_t countUnfinishedAttempts(const TMDestination& destination, const std::optional<TMStatus>& status, Time now)
 {
     if (!status)
         return 0;
-    const std::optional<Time> latest = destination.latestBackupDate(); // nothing lies before every attempt
+    const std::optional<Time> latest = destination.lastBackupDate(now); // nothing lies before every attempt
     const std::int64_t count = std::count_if(destination.attemptDates.begin(), destination.attemptDates.end(),
-        [&](Time attempt) { return attempt > latest; });
+        [&](Time attempt) { return attempt > latest && !platform::isFarAhead(attempt, now); });
     const bool oneIsRunning = status->running && (!status->destinationID || status->destinationID == destination.id);
     return oneIsRunning ? std::max<std::int64_t>(0, count - 1) : count;
 }

@@ -79,7 +79,8 @@ Judgement verdict(
     std::int64_t unfinishedAttempts, const Thresholds& thresholds, const std::optional<BackupStall>& stall, double age);
 
 /// The attempts since the destination's last backup, not counting the running one.
-std::int64_t countUnfinishedAttempts(const TMDestination& destination, const std::optional<TMStatus>& status);
+std::int64_t countUnfinishedAttempts(
+    const TMDestination& destination, const std::optional<TMStatus>& status, platform::Time now);
 
 /// "The backup to Studio NAS has made no progress for 3 hours."
 std::string stallMessage(

@@ -47,7 +47,7 @@ bool isAttached(const TMDestination& destination, const BackupHealth::Attached& 
 WatchdogStatus::DestinationLine destinationLine(const TMDestination& destination, const StatusFormatting& formatting)
 {
     const std::string name = WatchdogStatus::destinationName(destination.displayName(), formatting.locale);
-    const std::optional<Time> newest = destination.latestBackupDate();
+    const std::optional<Time> newest = destination.lastBackupDate(formatting.now);
     if (!newest)
         // tr: Popover, a backup destination's row, right of its name: none of its backups has completed.
         return {name, engineString("no backup yet")};
