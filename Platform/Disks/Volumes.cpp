@@ -308,6 +308,12 @@ void destroy(const std::string& volumeUUID)
         removeTree(shelf);
 }
 
+void requireInPlace(const Disk& disk)
+{
+    if (identityOf(disk.point) != disk.volumeUUID)
+        throw DiskError(concat("The disk of ", disk.point, " was removed."));
+}
+
 void updateBackupMounts(const std::string& volumeUUID)
 {
     DiskRegistry::change([&](DiskRegistry& registry) {

@@ -30,6 +30,10 @@ void detach(const std::string& volumeUUID);
 /// Detaches and forgets the disk; the files of a disk from `makeDisk` are deleted, those of an adopted folder stay.
 void destroy(const std::string& volumeUUID);
 
+/// Throws unless the volume at the disk's mount point is the disk's own: another one may have been mounted there since.
+/// To be called right before something on the volume is deleted or its owner changes.
+void requireInPlace(const Disk& disk);
+
 /// An attached volume's backups count as mounted. Call this after adding or deleting one, to update the mount table.
 void updateBackupMounts(const std::string& volumeUUID);
 

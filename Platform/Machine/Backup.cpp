@@ -6,6 +6,7 @@
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/NewestItem.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
@@ -60,7 +61,10 @@ bool holds(const std::vector<StoredBackup>& backups, const StoredBackup& backup)
 /// Failed attempts count, so that a destination that always fails doesn't starve the others.
 Time lastTurnOf(const Destination& destination)
 {
-    const auto last = [](const std::vector<Time>& times) { return times.empty() ? Time::distantPast() : times.back(); };
+    const auto last = [](const std::vector<Time>& times) {
+        const Time* const newest = newestItem(times, Time::now());
+        return newest ? *newest : Time::distantPast();
+    };
     return std::max(last(destination.backups), last(destination.attempts));
 }
 
@@ -264,6 +268,7 @@ private:
 
     void copyData()
     {
+        disks::requireInPlace(disk_);
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const StoredBackup* const earlier = newestBackup(backups, now());
         const CopyRecord record = CopyRecord::read(recordFile());
@@ -302,6 +307,7 @@ private:
         // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
         const bool isLoss =
             copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
+        disks::requireInPlace(disk_);
         if (earlier && isLoss)
             spareBackup(*earlier);
     }
@@ -310,6 +316,7 @@ private:
     {
         enter(phase::copying);
         work_.emplace(workFolder());
+        disks::requireInPlace(disk_);
         files::createFolders(copy.target, 0755);
         CopyResult result = snapshot_ ? copy.run() : copyLiveFiles(copy);
         made_ = std::move(result.record);
@@ -339,6 +346,7 @@ private:
         }
         bool hasDeleted = false;
         const bool hasRoom = makeRoom(disk_.point, needed, older, [&] {
+            disks::requireInPlace(disk_);
             if (!std::exchange(hasDeleted, true))
                 enter(phase::deletingOldBackups);
         });
@@ -424,7 +432,8 @@ private:
         tolerating("noting the backups", [&] { rememberBackups(destination_, alsoChange, options_.waitsForDisk); });
     }
 
-    /// A backup that is in use stays until a later thinning.
+    /// A backup that is in use stays until a later thinning, and so does the one before the new backup, which the
+    /// engine has yet to compare.
     void thin() const
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
@@ -432,10 +441,15 @@ private:
         for (const StoredBackup& backup : backups)
             dates.push_back(backup.date);
         const std::vector<Time> thinned = thinnedBackups(dates, date_);
-        const std::vector<StoredBackup> spared = sparedBackups(disk_.point, date_);
+        std::vector<StoredBackup> kept = sparedBackups(disk_.point, date_);
+        const auto made = std::ranges::find(backups, name_, &StoredBackup::name);
+        if (made != backups.begin())
+            kept.push_back(*std::prev(made));
         for (const StoredBackup& backup : backups) {
-            if (std::binary_search(thinned.begin(), thinned.end(), backup.date) && !holds(spared, backup))
-                disks::deleteSnapshot(backup.snapshot);
+            if (!std::binary_search(thinned.begin(), thinned.end(), backup.date) || holds(kept, backup))
+                continue;
+            disks::requireInPlace(disk_);
+            disks::deleteSnapshot(backup.snapshot);
         }
         if (!thinned.empty())
             remember();

@@ -144,7 +144,11 @@ void inheritBackups(const Destination& destination)
 {
     if (!isAvailable(destination))
         throw BackupError("The backup disk is not available.");
-    withBackupErrors([&] { claimVolume(disks::attach(destination.volumeUUID).point); });
+    withBackupErrors([&] {
+        const disks::Disk disk = disks::attach(destination.volumeUUID);
+        disks::requireInPlace(disk);
+        claimVolume(disk.point);
+    });
 }
 
 std::optional<disks::Disk> diskOf(const Destination& destination)
@@ -170,6 +174,7 @@ bool deleteBackupOf(const Destination& destination, const std::string& name)
         std::find_if(backups.begin(), backups.end(), [&](const StoredBackup& one) { return one.name == name; });
     if (backup == backups.end())
         return false;
+    withBackupErrors([&] { disks::requireInPlace(*disk); });
     if (!disks::deleteSnapshot(backup->snapshot))
         throw BackupError(concat("The backup of ", name, " is in use."));
     rememberBackups(destination);
@@ -182,6 +187,7 @@ void rememberBackups(const Destination& destination,
     const std::optional<disks::Disk> disk = diskOf(destination);
     if (!disk || !disk->isAttached())
         return;
+    disks::requireInPlace(*disk);
     disks::updateBackupMounts(disk->volumeUUID);
     BackupPreferences::change(
         [&](BackupPreferences& preferences) {

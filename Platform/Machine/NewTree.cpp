@@ -14,7 +14,8 @@ namespace platform::timemachine {
 
 NewTree::NewTree(std::string path) : path_(std::move(path))
 {
-    if (::mkdir(path_.c_str(), 0755) != 0)
+    // An unfinished backup lies where other users may look, and a lock of theirs on it would outlive its renaming.
+    if (::mkdir(path_.c_str(), 0700) != 0)
         throw SystemError(errno, concat("cannot create ", path_));
 }
 

@@ -121,31 +121,38 @@ void thinSnapshots(const Arguments&)
     thinLocalSnapshots(Time::now());
 }
 
-/// A backup is named by its path or, on the volume that "-d" names, by its date.
+/// Whether an argument means this backup: by the path of its folder or of the snapshot around it, where there is such
+/// an item, and otherwise by its date.
+bool isMeant(const StoredBackup& backup, const std::string& argument)
+{
+    if (!files::info(argument))
+        return argument == backup.name || argument == backup.name + ".backup";
+    const std::optional<std::string> path = paths::real(argument);
+    return path && (path == paths::real(backup.snapshot) || path == paths::real(backup.folder));
+}
+
+/// "-d" names the only volume to look on.
 void deleteBackups(const Arguments& arguments)
 {
     refuseDuringBackup();
-    std::vector<std::string> names = arguments.items;
+    disks::refresh();
+    std::vector<std::string> items = arguments.items;
     if (arguments.has("-t"))
-        names.push_back(arguments.options.at("-t"));
-    if (names.empty())
+        items.push_back(arguments.options.at("-t"));
+    if (items.empty())
         throw UsageError("a backup is missing");
-    for (const std::string& path : names) {
-        const std::string name = paths::lastComponent(path).substr(0, nameOfDate({}).size());
-        dateFrom(name);
+    for (const std::string& item : items) {
+        dateFrom(paths::lastComponent(item));
         bool isDeleted = false;
         for (const Destination& destination : BackupPreferences::read().destinations) {
             const std::optional<disks::Disk> disk = diskOf(destination);
-            const bool isMeant = disk && disk->isAttached() &&
-                                 (arguments.has("-d") ? arguments.options.at("-d") == disk->point
-                                                      : path.find('/') == std::string::npos ||
-                                                            path.find(disk->volumeUUID) != std::string::npos ||
-                                                            paths::isInside(path, disk->point));
-            if (isMeant && deleteBackupOf(destination, name))
-                isDeleted = true;
+            if (!disk || !disk->isAttached() || (arguments.has("-d") && arguments.options.at("-d") != disk->point))
+                continue;
+            for (const StoredBackup& backup : backupsOn(disk->point))
+                isDeleted = (isMeant(backup, item) && deleteBackupOf(destination, backup.name)) || isDeleted;
         }
         if (!isDeleted)
-            throw BackupError(concat("There is no backup of ", name, "."));
+            throw BackupError(concat("There is no such backup on a disk that is set up: ", item));
     }
 }
 

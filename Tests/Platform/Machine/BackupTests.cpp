@@ -389,6 +389,70 @@ TEST_F(Backups, OutliveATakeoverByAnotherComputer)
     EXPECT_TRUE(last.has("a"));
 }
 
+TEST_F(Backups, GoOnFromTheLastRealOneAfterTheClockWasAhead)
+{
+    machine.write("a", "a");
+    machine.backUp({.at = Time::now() - durations::hour});
+    const PracticeBackup ahead = machine.backUp({.at = Time::now() + 365 * durations::day});
+    machine.write("film", "film");
+    const auto backUpNow = [&] {
+        return backUp({.eventPosition = [] { return events::Position(); }, .waitsForDisk = false}).progress;
+    };
+    EXPECT_EQ(backUpNow().copiedFiles, 1);
+    EXPECT_EQ(backUpNow().copiedFiles, 0) << "the film is there already";
+    EXPECT_TRUE(ahead.has("a"));
+
+    std::vector<std::uint64_t> films;
+    for (const disks::Snapshot& snapshot : machine.localSnapshots())
+        films.push_back(inode(snapshot.tree + machine.path("film")));
+    EXPECT_THAT(films, ElementsAre(0, films[1], films[1], 0));
+}
+
+/// The engine compares it with the newest.
+TEST_F(Backups, KeepTheOneBeforeTheNewestUntilTheNext)
+{
+    const Time start = *dateOfName("2024-03-05-080000");
+    std::vector<PracticeBackup> made;
+    for (int hours : {0, 1, 2, 72})
+        made.push_back(machine.backUp({.at = start + hours * durations::hour}));
+    EXPECT_FALSE(files::exists(made[1].folder));
+    EXPECT_TRUE(files::exists(made[2].folder));
+    machine.backUp();
+    EXPECT_FALSE(files::exists(made[2].folder));
+}
+
+TEST_F(Backups, LeaveADiskAloneThatTookThePlaceOfTheirs)
+{
+    machine.addDisk("Other");
+    machine.write("a", "a");
+    machine.backUp({.to = "Other"});
+    const std::string place = machine.diskFolder("Backups");
+    const std::string other = machine.diskFolder("Other");
+    const std::vector<std::string> before = files::contents(other);
+    const auto swap = [&](const std::string& phase, const CopyProgress&) {
+        if (phase == phase::findingChanges) {
+            files::move(place, place + " away");
+            files::move(other, place);
+        }
+    };
+    EXPECT_THROW(machine.backUp({.to = "Backups", .onStep = swap}), BackupError);
+    EXPECT_EQ(files::contents(place), before);
+    EXPECT_EQ(backupsOn(place).size(), 1u);
+}
+
+/// Another user's lock on the folder would keep the finished backup from being thinned.
+TEST_F(Backups, AreClosedToOtherUsersFromTheStart)
+{
+    std::vector<std::uint32_t> modes;
+    machine.backUp({.onStep = [&](const std::string& phase, const CopyProgress&) {
+        for (const std::string& name : files::contents(machine.diskFolder("Backups"))) {
+            if (phase == phase::copying && name.ends_with(".inProgress"))
+                modes.push_back(files::info(paths::append(machine.diskFolder("Backups"), name))->mode);
+        }
+    }});
+    EXPECT_THAT(modes, testing::AllOf(testing::Not(IsEmpty()), testing::Each(0700u)));
+}
+
 TEST_F(Backups, TakeTurnsBetweenDestinations)
 {
     const std::string first = machine.destination("Backups").id;

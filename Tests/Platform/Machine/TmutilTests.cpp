@@ -106,6 +106,21 @@ TEST_F(Tmutil, ListsBackupsAndSnapshots)
     EXPECT_TRUE(machine.tmutil({"listbackups"}).output.empty());
 }
 
+TEST_F(Tmutil, DeletesTheVeryBackupThatAPathNames)
+{
+    machine.addDisk("Backups");
+    const PracticeBackup backup = machine.backUp();
+    const std::string copy = paths::append(machine.folder(), "old disk");
+    ProcessOptions inCopy;
+    inCopy.folder = copy;
+    ASSERT_EQ(runProcess("/bin/cp", {"-a", machine.diskFolder("Backups") + "/.timemachine", copy}, 60)->exitCode, 0);
+    const std::string tmutil = platform::machine::path(platform::machine::tmutil);
+    EXPECT_EQ(runProcess(tmutil, {"delete", backup.name + ".backup"}, 60, inCopy)->exitCode, 1);
+    EXPECT_TRUE(files::exists(backup.folder));
+    EXPECT_EQ(machine.tmutil({"delete", backup.name + ".backup"}).exitCode, 0) << "a date, as there is no such path";
+    EXPECT_FALSE(files::exists(backup.folder));
+}
+
 TEST_F(Tmutil, ComparesBackups)
 {
     machine.addDisk("Backups");
