@@ -157,6 +157,7 @@ public:
         status_.setDestination(destination_.id, disk_.point);
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
+        disks::requireInPlace(disk_);
         removeUnfinishedBackups(disk_.point);
         claimVolume(disk_.point);
 
@@ -405,7 +406,10 @@ private:
         work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         made_.rename(name_);
         made_.write(recordFile());
-        tolerating("dating spared backups", [&] { beginSparing(disk_.point, date_); });
+        tolerating("dating spared backups", [&] {
+            disks::requireInPlace(disk_);
+            beginSparing(disk_.point, date_);
+        });
         remember([&](BackupPreferences& preferences, Destination& destination) {
             preferences.lastActivity = date_;
             destination.lastActivity = date_;

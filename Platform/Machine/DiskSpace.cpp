@@ -104,14 +104,14 @@ bool makeRoom(const std::string& folder, Space needed, const std::vector<std::st
         return false;
 
     // The count decides how many go, not the free space afterwards: some file systems report freed blocks only later.
-    bool areDeleted = true;
     for (auto snapshot = deletions->begin(); snapshot != deletions->end() && !needed.fitsIn(freeSpace(folder));
          ++snapshot) {
         if (willDelete)
             willDelete();
-        areDeleted = disks::deleteSnapshot(*snapshot) && areDeleted;
+        if (!disks::deleteSnapshot(*snapshot))
+            return false; // somebody has begun to read it: the others would go in vain
     }
-    return areDeleted || needed.fitsIn(freeSpace(folder));
+    return true;
 }
 
 } // namespace platform::timemachine
