@@ -1,26 +1,9 @@
 #include "Platform/Threads/ActionQueue.h"
 
-#include "Platform/Foundation/Time.h"
-
 #include <algorithm>
-#include <chrono>
-#include <cmath>
 #include <utility>
 
 namespace platform {
-
-namespace {
-
-/// Farther off than this, a wait is split: the clock's type would overflow.
-constexpr double longestWait = 86400;
-
-std::chrono::system_clock::time_point pointInTime(double seconds)
-{
-    return std::chrono::system_clock::time_point(std::chrono::duration_cast<std::chrono::system_clock::duration>(
-        std::chrono::duration<double>(std::min(seconds, Time::now().seconds + longestWait))));
-}
-
-} // namespace
 
 bool ActionQueue::add(Action action)
 {
@@ -28,7 +11,7 @@ bool ActionQueue::add(Action action)
     if (isClosed_)
         return false;
     ready_.push_back(std::move(action));
-    changed_.notify_one();
+    endWait();
     return true;
 }
 
@@ -38,7 +21,7 @@ bool ActionQueue::addDelayed(double due, double leeway, Action action)
     if (isClosed_)
         return false;
     delayed_.emplace(due, Delayed{std::max(leeway, 0.0), std::move(action)});
-    changed_.notify_one();
+    endWait();
     return true;
 }
 
@@ -51,25 +34,36 @@ std::optional<Action> ActionQueue::take(double now)
 
 std::optional<Action> ActionQueue::waitAndTake()
 {
-    std::unique_lock lock(mutex_);
-    for (;;) {
+    for (;; alarm_->wait()) {
+        const std::lock_guard lock(mutex_);
         if (std::exchange(isWoken_, false))
             return std::nullopt;
-        collectDue(Time::now().seconds);
+        const double now = uptime();
+        collectDue(now);
         if (!ready_.empty() || isClosed_)
             return takeFirst();
+        if (!alarm_)
+            alarm_.emplace();
         if (const std::optional<double> look = latestLook())
-            changed_.wait_until(lock, pointInTime(*look));
+            alarm_->set(*look - now);
         else
-            changed_.wait(lock);
+            alarm_->turnOff();
+        isWaiting_ = true;
     }
+}
+
+/// The caller holds the lock.
+void ActionQueue::endWait()
+{
+    if (std::exchange(isWaiting_, false))
+        alarm_->set(0);
 }
 
 void ActionQueue::wake()
 {
     const std::lock_guard lock(mutex_);
     isWoken_ = true;
-    changed_.notify_all();
+    endWait();
 }
 
 std::size_t ActionQueue::dueCount(double now)
@@ -97,7 +91,7 @@ void ActionQueue::close()
     const std::lock_guard lock(mutex_);
     isClosed_ = true;
     dropped.swap(delayed_);
-    changed_.notify_all();
+    endWait();
 }
 
 void ActionQueue::collectDue(double now)

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Platform/Threads/Alarm.h"
 #include "Platform/Threads/Executor.h"
 
-#include <condition_variable>
 #include <cstddef>
 #include <deque>
 #include <map>
@@ -11,8 +11,8 @@
 
 namespace platform {
 
-/// An executor's queue of immediate and delayed actions. Thread-safe. Times are seconds since 1970, and the caller of
-/// `take` supplies the current time.
+/// An executor's queue of immediate and delayed actions. Thread-safe. Times are seconds on a clock of the caller, who
+/// supplies the current time; for `waitAndTake` the clock is `uptime`.
 class ActionQueue {
 public:
     /// False once the queue is closed.
@@ -21,8 +21,8 @@ public:
 
     /// The next action that is due, if any.
     std::optional<Action> take(double now);
-    /// Waits for the next due action, on the wall clock. Nothing when the queue is closed and empty, or `wake` was
-    /// called.
+    /// Waits for the next due action. Nothing when the queue is closed and empty, or `wake` was called. One thread at a
+    /// time.
     std::optional<Action> waitAndTake();
     void wake();
 
@@ -45,9 +45,11 @@ private:
     void collectDue(double now);
     std::optional<Action> takeFirst();
     std::optional<double> latestLook() const;
+    void endWait();
 
     mutable std::mutex mutex_;
-    std::condition_variable changed_;
+    std::optional<Alarm> alarm_; // made by the first wait
+    bool isWaiting_ = false;
     std::deque<Action> ready_;
     std::multimap<double, Delayed> delayed_; // by the time when they are due; equal times in the order of posting
     bool isClosed_ = false;

@@ -18,9 +18,9 @@ public:
     /// Runs `action` later, from any thread.
     virtual void post(Action action) = 0;
 
-    /// Runs `action` once, `seconds` from now on the wall clock (time asleep counts); at once for 0 and below. The
-    /// action may be up to `leeway` seconds late, so that wake-ups can be coalesced. It can't be cancelled, so capture
-    /// weak references to objects that may be gone by then.
+    /// Runs `action` once, `seconds` from now, time asleep included, whatever the clock is set to; at once for 0 and
+    /// below. It may be up to `leeway` seconds late, so that wake-ups can be coalesced. It can't be cancelled, so
+    /// capture weak references to objects that may be gone by then.
     virtual void postAfter(double seconds, Action action, double leeway = 0) = 0;
 
     /// Posts like `post`, but may outlive the executor: false says that it is gone and the action won't run.

@@ -1,6 +1,5 @@
 #include "Platform/Threads/MainLoop.h"
 
-#include "Platform/Foundation/Time.h"
 #include "Platform/Threads/ActionQueue.h"
 
 #include <algorithm>
@@ -12,13 +11,6 @@
 #include <utility>
 
 namespace platform {
-
-namespace {
-
-/// A toolkit's timers may stand still while the computer sleeps: a longer wait is asked for again.
-constexpr double longestDriverWait = 60;
-
-} // namespace
 
 struct MainLoop::State {
     ActionQueue actions;
@@ -33,7 +25,7 @@ struct MainLoop::State {
             current = driver;
         }
         if (current)
-            current(std::clamp(seconds, 0.0, longestDriverWait));
+            current(std::max(seconds, 0.0));
     }
 
     bool post(Action action)
@@ -60,7 +52,7 @@ void MainLoop::postAfter(double seconds, Action action, double leeway)
         post(std::move(action));
         return;
     }
-    state_->actions.addDelayed(Time::now().seconds + seconds, leeway, std::move(action));
+    state_->actions.addDelayed(uptime() + seconds, leeway, std::move(action));
     state_->drive(seconds);
 }
 
@@ -82,14 +74,14 @@ void MainLoop::runPending()
 {
     const Running running(*this);
     // What these post comes with the next call, so that the toolkit's own events get their turn.
-    for (std::size_t count = state_->actions.dueCount(Time::now().seconds); count > 0; --count) {
-        const std::optional<Action> action = state_->actions.take(Time::now().seconds);
+    for (std::size_t count = state_->actions.dueCount(uptime()); count > 0; --count) {
+        const std::optional<Action> action = state_->actions.take(uptime());
         if (!action)
             break; // a loop inside an action took the rest
         (*action)();
     }
     if (const std::optional<double> look = state_->actions.nextLook())
-        state_->drive(*look - Time::now().seconds);
+        state_->drive(*look - uptime());
 }
 
 void MainLoop::setDriver(Driver driver)

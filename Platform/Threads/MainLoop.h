@@ -23,7 +23,7 @@ public:
     void runPending();
 
     /// Called, from any thread, whenever there is work: the driver arranges that `runPending` is called on the main
-    /// thread after `seconds`. A null driver hands control back to `run`.
+    /// thread after `seconds`, in which time asleep counts. A null driver hands control back to `run`.
     using Driver = std::function<void(double seconds)>;
     void setDriver(Driver driver);
 

@@ -1,6 +1,5 @@
 #include "Platform/Threads/SerialQueue.h"
 
-#include "Platform/Foundation/Time.h"
 #include "Platform/Threads/ActionQueue.h"
 #include "Platform/Threads/Thread.h"
 
@@ -62,7 +61,7 @@ void SerialQueue::postAfter(double seconds, Action action, double leeway)
     if (!(seconds > 0))
         return post(std::move(action));
     start();
-    state_->actions.addDelayed(Time::now().seconds + seconds, leeway, std::move(action));
+    state_->actions.addDelayed(uptime() + seconds, leeway, std::move(action));
 }
 
 Executor::Poster SerialQueue::poster()

@@ -66,7 +66,8 @@ std::optional<PendingCountSchedule::Reason> PendingCountSchedule::decide(
     const bool gapWasFilled = key.gapFill != (context.lastKey ? context.lastKey->gapFill : std::nullopt);
     if (key.backupsDiffer(context.lastKey) || (context.shownMayBeIncomplete && gapWasFilled) || !context.lastCount)
         return std::nullopt;
-    if (now - *context.lastCount >= std::max(costFactor * context.lastCost, minimumInterval))
+    if (now < *context.lastCount ||
+        now - *context.lastCount >= std::max(costFactor * context.lastCost, minimumInterval))
         return std::nullopt;
     return Reason::notDue;
 }
@@ -74,7 +75,8 @@ std::optional<PendingCountSchedule::Reason> PendingCountSchedule::decide(
 bool PendingCountSchedule::riskCountDue(
     const std::optional<RiskCount>& last, const std::optional<Time>& indexRun, bool overridesChanged, Time now)
 {
-    return !last || now - last->at >= riskCountMaxAge || last->indexRun != indexRun || overridesChanged;
+    return !last || now < last->at || now - last->at >= riskCountMaxAge || last->indexRun != indexRun ||
+           overridesChanged;
 }
 
 } // namespace corvane

@@ -14,6 +14,7 @@
 #include "Platform/Language/Settings.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Services/LoginItem.h"
+#include "Platform/Threads/Alarm.h"
 #include "Platform/Threads/MainLoop.h"
 
 #include <QApplication>
@@ -21,10 +22,12 @@
 #include <QIcon>
 #include <QImageReader>
 #include <QSessionManager>
+#include <QSocketNotifier>
+#include <QThreadPool>
 #include <QTimer>
 #include <QUrl>
 
-#include <cmath>
+#include <optional>
 
 namespace platform::ui {
 namespace {
@@ -41,6 +44,16 @@ QIcon loadApplicationIcon()
         icon.addPixmap(QPixmap::fromImage(reader.read()));
     }
     return icon;
+}
+
+/// The toolkit fills large areas on threads of its pool and waits for them, for ever if such a thread can't be started
+/// at that moment. So the pool has one thread, from now on.
+void keepPaintingThread()
+{
+    QThreadPool& pool = *QThreadPool::globalInstance();
+    pool.setMaxThreadCount(1);
+    pool.setExpiryTimeout(-1);
+    pool.start([] {});
 }
 
 std::vector<std::string> linksOnCommandLine()
@@ -61,13 +74,29 @@ struct Application::Impl {
     void drive(double seconds)
     {
         QMetaObject::invokeMethod(
-            &application,
-            [this, seconds] {
-                const int wanted = static_cast<int>(std::ceil(seconds * 1000));
-                if (!timer.isActive() || timer.remainingTime() > wanted)
-                    timer.start(wanted);
-            },
-            Qt::QueuedConnection);
+            &application, [this, due = uptime() + seconds] { runPendingAt(due); }, Qt::QueuedConnection);
+    }
+
+    void runPendingAt(double due)
+    {
+        const double wait = due - uptime();
+        if (wait <= 0) {
+            if (!atOnce.isActive())
+                atOnce.start(0);
+        } else if (!alarmTime || due < *alarmTime) {
+            alarmTime = due;
+            alarm.set(wait);
+        }
+    }
+
+    /// The toolkit's own timers stand still while the computer sleeps.
+    void followAlarm()
+    {
+        QObject::connect(&alarmNotifier, &QSocketNotifier::activated, [this] {
+            alarmTime.reset();
+            alarm.turnOff();
+            atOnce.start(0);
+        });
     }
 
     void followEnvironment() const
@@ -96,7 +125,10 @@ struct Application::Impl {
     }
 
     QApplication application;
-    QTimer timer;
+    QTimer atOnce;
+    Alarm alarm;
+    QSocketNotifier alarmNotifier{alarm.descriptor(), QSocketNotifier::Read};
+    std::optional<double> alarmTime;
     DesktopSettings settings;
     SingleInstance instance{[this](const std::vector<std::string>& urls) { serveSecondStart(urls); }};
     Environment environment;
@@ -119,9 +151,11 @@ Application::Application(int& count, char** arguments, const std::string& name)
     QApplication::setFont(toQt(Font::body));
     QApplication::setStyle(QStringLiteral("Fusion"));
     installAccessibility();
+    keepPaintingThread();
 
-    impl_->timer.setSingleShot(true);
-    QObject::connect(&impl_->timer, &QTimer::timeout, [] { MainLoop::shared().runPending(); });
+    impl_->atOnce.setSingleShot(true);
+    QObject::connect(&impl_->atOnce, &QTimer::timeout, [] { MainLoop::shared().runPending(); });
+    impl_->followAlarm();
     MainLoop::shared().setDriver([impl = impl_.get()](double seconds) { impl->drive(seconds); });
 
     const Locale locale = Locale::current();

@@ -72,6 +72,12 @@ TEST(PendingCountScheduleTest, CountsWhenSomethingHasChangedAndNobodyIsBusy)
                 context.lastCount = now - 300;
             },
             std::nullopt},
+        {"events, and the clock was set back",
+            [now](Status& status, Context& context) {
+                status.recorder.events = 5;
+                context.lastCount = now + 7200;
+            },
+            std::nullopt},
         {"events, but counting takes long",
             [now](Status& status, Context& context) {
                 status.recorder.events = 5;
@@ -96,6 +102,7 @@ TEST(PendingCountScheduleTest, CountsCopiesAtRiskHourlyAndAfterEachIndexRun)
     EXPECT_TRUE(PendingCountSchedule::riskCountDue(std::nullopt, std::nullopt, false, now));
     EXPECT_FALSE(PendingCountSchedule::riskCountDue(last, std::nullopt, false, now));
     EXPECT_TRUE(PendingCountSchedule::riskCountDue(last, std::nullopt, false, now + 1));
+    EXPECT_TRUE(PendingCountSchedule::riskCountDue(last, std::nullopt, false, now - 7200)) << "the clock was set back";
     EXPECT_TRUE(PendingCountSchedule::riskCountDue(last, now, false, now));
     EXPECT_TRUE(PendingCountSchedule::riskCountDue(last, std::nullopt, true, now));
 }
