@@ -67,11 +67,15 @@ public:
 
     static void startReaders(const std::shared_ptr<Outputs>& outputs, const ProcessOptions& options)
     {
-        for (Output& output : outputs->outputs_) {
-            std::thread([outputs, &output, name = options.threadName.substr(0, 15), limit = options.outputLimit] {
-                ::pthread_setname_np(::pthread_self(), name.c_str());
-                outputs->read(output, limit);
-            }).detach();
+        try {
+            for (Output& output : outputs->outputs_) {
+                std::thread([outputs, &output, name = options.threadName.substr(0, 15), limit = options.outputLimit] {
+                    ::pthread_setname_np(::pthread_self(), name.c_str());
+                    outputs->read(output, limit);
+                }).detach();
+            }
+        } catch (const std::system_error& error) {
+            throw SystemError(error.code().value(), "cannot start a thread");
         }
     }
 

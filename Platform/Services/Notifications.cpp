@@ -5,6 +5,7 @@
 #include "Platform/Services/Bus.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Threads/SerialQueue.h"
+#include "Platform/Threads/ThreadShortage.h"
 
 #include <cerrno>
 #include <deque>
@@ -94,6 +95,7 @@ struct NotificationCenter::State {
     }
 
     double retryInterval;
+    std::shared_ptr<bool> lifetime = std::make_shared<bool>();
     std::deque<Notification> waiting = {}; // used on the queue only, like the flag
     bool isRetryScheduled = false;
     SerialQueue queue{"notifications", Quality::utility}; // last, so that it ends first
@@ -105,8 +107,11 @@ NotificationCenter::~NotificationCenter() = default;
 
 void NotificationCenter::post(std::string title, std::string body)
 {
-    state_->queue.post([state = state_.get(), notification = Notification{std::move(title), std::move(body)}] {
-        state->add(notification);
+    State* const state = state_.get();
+    const Notification notification{std::move(title), std::move(body)};
+    startWhenPossible([state, notification, lifetime = std::weak_ptr(state->lifetime)] {
+        if (!lifetime.expired())
+            state->queue.post([state, notification] { state->add(notification); });
     });
 }
 

@@ -1,5 +1,7 @@
 #include "Sources/Base/BlockingWork.h"
 
+#include "Platform/Threads/ThreadShortage.h"
+
 namespace corvane::BlockingWork {
 
 namespace {
@@ -12,7 +14,7 @@ detail::Scope::~Scope() { threadFlag = nullptr; }
 
 void startThread(std::string name, Quality quality, platform::Action body)
 {
-    platform::startThread(std::move(name), quality, std::move(body)).detach();
+    platform::runOnThread(std::move(name), quality, std::move(body));
 }
 
 bool isCancelled() { return platform::isTaskCancelled() || (threadFlag && threadFlag->isCancelled()); }

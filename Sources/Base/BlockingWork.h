@@ -26,7 +26,7 @@ using platform::Quality;
 template <class Body>
 auto run(std::string name, Quality quality, Body&& body);
 
-/// Runs `body` on a new, detached thread.
+/// Runs `body` on a new, detached thread, as soon as one can be started.
 void startThread(std::string name, Quality quality, platform::Action body);
 
 /// Inside `run`: whether the job's task, or the task that awaits it, was cancelled. False anywhere else.

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <system_error>
 #include <utility>
 
 namespace corvane {
@@ -34,8 +35,12 @@ public:
                               std::chrono::duration_cast<std::chrono::steady_clock::duration>(
                                   std::chrono::duration<double>(std::clamp(timeLimit, 0.0, longestWait)));
         std::unique_lock guard(state_->lock);
-        if (state_->finished == state_->started)
-            begin(input);
+        while (state_->finished == state_->started && !begin(input)) {
+            constexpr std::chrono::milliseconds pause(50);
+            if (std::chrono::steady_clock::now() >= deadline)
+                return std::nullopt;
+            state_->ended.wait_for(guard, pause);
+        }
         const std::int64_t wanted = state_->started;
         state_->ended.wait_until(guard, deadline, [&] { return state_->finished >= wanted; });
         return state_->finished >= wanted ? state_->output : std::nullopt;
@@ -52,8 +57,9 @@ private:
         std::optional<Output> output; // of the last run that finished
     };
 
-    /// The caller holds the lock, so that the thread can't end before it is counted.
-    void begin(const Input& input)
+    /// False if no thread can be started now. The caller holds the lock, so that the thread can't end before it is
+    /// counted.
+    bool begin(const Input& input)
     {
         const auto job = [work = work_, input, number = state_->started + 1, owner = std::weak_ptr(state_)] {
             std::optional<Output> output;
@@ -69,8 +75,13 @@ private:
                 state->ended.notify_all();
             }
         };
-        platform::startThread(threadName_, platform::Quality::userInitiated, job).detach();
+        try {
+            platform::startThread(threadName_, platform::Quality::userInitiated, job).detach();
+        } catch (const std::system_error&) {
+            return false;
+        }
         ++state_->started;
+        return true;
     }
 
     const std::string threadName_;

@@ -2,6 +2,7 @@
 
 #include "Platform/Language/Settings.h"
 #include "Platform/Threads/SerialQueue.h"
+#include "Platform/Threads/ThreadShortage.h"
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 #include "Sources/Base/BlockingWork.h"
 #include "Sources/Browse/ChangeBrowsing.h"
@@ -103,10 +104,11 @@ void FullHistoryReading::readFullHistory(FullHistoryReader::Mode mode)
 
     const FullHistoryReader reader({services.backupStats, services.isBackupRunning, platform::Time::now,
         [flag = read.flag](double seconds) { sleepUnlessCancelled(seconds, flag); }});
-    fullHistoryQueue().post(
-        [this, reader, read, mode, item = *history, reports = callbacks(read, services), send = reports_.sender()] {
-            send([this, read, outcome = reader.read(item, mode, reports)] { finish(read, outcome); });
-        });
+    const platform::Action job = [this, reader, read, mode, item = *history, reports = callbacks(read, services),
+                                     send = reports_.sender()] {
+        send([this, read, outcome = reader.read(item, mode, reports)] { finish(read, outcome); });
+    };
+    platform::startWhenPossible([job] { fullHistoryQueue().post(job); });
 }
 
 /// They run on the queue, where `this` may be gone: only the actions that they send use it.

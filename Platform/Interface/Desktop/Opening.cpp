@@ -10,7 +10,7 @@
 #include "Platform/Interface/Desktop/LayerTexts.h"
 #include "Platform/Services/Installation.h"
 #include "Platform/Threads/MainLoop.h"
-#include "Platform/Threads/Thread.h"
+#include "Platform/Threads/ThreadShortage.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
@@ -91,10 +91,9 @@ void openURL(const std::string& url, std::function<void(bool)> answer)
         });
         return;
     }
-    startThread("Open URL", Quality::userInitiated, [url, answer = std::move(answer)]() mutable {
-        const bool isOpened = startHandler(url);
-        MainLoop::shared().post([answer = std::move(answer), isOpened] { answer(isOpened); });
-    }).detach();
+    runOnThread("Open URL", Quality::userInitiated, [url, answer = std::move(answer)] {
+        MainLoop::shared().post([answer, isOpened = startHandler(url)] { answer(isOpened); });
+    });
 }
 
 void revealFile(const std::string& path)

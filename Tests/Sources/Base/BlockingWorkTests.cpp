@@ -5,10 +5,12 @@
 #include "Platform/Threads/RunToEnd.h"
 #include "Platform/Threads/Semaphore.h"
 #include "Sources/Base/SamplingScheduler.h"
+#include "Tests/Support/NoThreads.h"
 
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -83,6 +85,16 @@ TEST(BlockingWork, TellsOnlyItsOwnWorkOfACancellation)
     });
     EXPECT_EQ(seen, (std::vector<bool>{true, false, false, true}));
     EXPECT_FALSE(BlockingWork::isCancelled());
+}
+
+TEST(BlockingWork, WaitsWhileThereIsNoThread)
+{
+    std::optional<NoThreads> shortage(std::in_place);
+    platform::MainLoop::shared().postAfter(0.1, [&] { shortage.reset(); });
+    const auto work = [] { return 7; };
+    const int answer = platform::runToEnd([&] { return BlockingWork::run("shortage", Quality::utility, work); });
+    EXPECT_EQ(answer, 7);
+    EXPECT_FALSE(shortage);
 }
 
 TEST(DispatchSamplingScheduler, MayBeLateByATenthOfTheDelay)
