@@ -11,8 +11,8 @@ namespace platform::ui {
 /// waits for a disk.
 ImageData fileIcon(const std::string& path, bool isFolder, double size, double scale);
 
-/// A picture of what a file holds: of images, texts and PDF files. Made on a thread of its own, within bounds of bytes,
-/// pixels and time whatever the file says of itself; empty where there is none.
+/// A picture of what a file holds: of images, texts and PDF files. Made in turn on a few threads, within bounds of
+/// bytes, pixels and time whatever the file says of itself; empty where there is none.
 Task<ImageData> thumbnail(std::string path, Size size, double scale);
 
 /// Like `thumbnail`, on the calling thread.

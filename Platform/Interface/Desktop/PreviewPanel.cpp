@@ -7,13 +7,13 @@
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Desktop/WindowList.h"
 #include "Platform/Interface/FilePictures.h"
+#include "Platform/Interface/Nodes/FileReads.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
+#include "Platform/Interface/Nodes/Thumbnails.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Language/Dates.h"
 #include "Platform/Language/Numbers.h"
-#include "Platform/Threads/Callback.h"
-#include "Platform/Threads/Thread.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -45,23 +45,22 @@ std::string_view beginning(std::string_view text, std::size_t length)
     return text.substr(0, length);
 }
 
-Loaded load(const std::string& path, double scale)
+Loaded load(const std::string& path, double scale, const IsCancelled& isCancelled)
 {
     const auto item = files::info(path);
     std::string text = item && item->kind == FileInfo::Kind::file ? previewText(path) : std::string();
     if (!text.empty())
         return {item, std::move(text), {}};
-    return {item, {}, makeThumbnail(path, {900, 900}, scale)};
+    return {item, {}, makeThumbnail(path, {900, 900}, scale, isCancelled)};
 }
 
-/// Reads on a thread of its own: disks may take their time.
 Task<> loadInto(std::string path, State<std::optional<Loaded>> shown, double scale)
 {
     shown = std::nullopt;
-    const auto begin = [&](const Callback<Loaded>& done) {
-        startThread("preview", Quality::userInitiated, [done, path, scale] { done(load(path, scale)); }).detach();
+    const std::function<Loaded(const IsCancelled&)> read = [path, scale](const IsCancelled& isCancelled) {
+        return load(path, scale, isCancelled);
     };
-    shown = co_await callback<Loaded>(begin);
+    shown = co_await readInTurn(read);
 }
 
 /// "1.2 MB · 3 Sep 2024, 14:10"

@@ -5,8 +5,6 @@
 #include "Platform/Interface/Nodes/DrawnFileIcons.h"
 #include "Platform/Interface/Nodes/Thumbnails.h"
 #include "Platform/Interface/Nodes/Toolkit.h"
-#include "Platform/Threads/Callback.h"
-#include "Platform/Threads/Thread.h"
 #include "Platform/Types/FolderType.h"
 
 #include <QIcon>
@@ -85,12 +83,9 @@ ImageData fileIcon(const std::string& path, bool isFolder, double size, double s
 
 Task<ImageData> thumbnail(std::string path, Size size, double scale)
 {
-    const auto begin = [&](const Callback<ImageData>& done) {
-        startThread("thumbnail", Quality::userInitiated, [done, path, size, scale] {
-            done(makeThumbnail(path, size, scale));
-        }).detach();
-    };
-    co_return co_await callback<ImageData>(begin);
+    return readInTurn<ImageData>([path = std::move(path), size, scale](const IsCancelled& isCancelled) {
+        return makeThumbnail(path, size, scale, isCancelled);
+    });
 }
 
 } // namespace platform::ui

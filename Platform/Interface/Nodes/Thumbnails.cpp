@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 
 namespace platform::ui {
 namespace {
@@ -34,23 +35,63 @@ QImage fitted(QImage image, QSize room)
     return image;
 }
 
+/// How files of plain pixels begin. Only these are read: a drawing can refer to other files, and to itself, and hide
+/// endless work.
+struct PictureFormat {
+    const char* name;
+    std::size_t start;
+    std::string_view mark;
+};
+constexpr PictureFormat pictureFormats[] = {{"png", 0, "\x89PNG\r\n\x1a\n"}, {"jpeg", 0, "\xff\xd8\xff"},
+    {"gif", 0, "GIF8"}, {"webp", 8, "WEBP"}, {"tiff", 0, {"II*\0", 4}}, {"tiff", 0, {"MM\0*", 4}}, {"bmp", 0, "BM"},
+    {"ico", 0, {"\0\0\1\0", 4}}, {"heic", 4, "ftyphei"}, {"heic", 4, "ftypmif1"}, {"avif", 4, "ftypavif"}};
+
+/// Null for everything else, whatever the file is called.
+const char* pictureFormat(QIODevice& device)
+{
+    const QByteArray bytes = device.peek(16);
+    const std::string_view start(bytes.data(), static_cast<std::size_t>(bytes.size()));
+    for (const PictureFormat& format : pictureFormats) {
+        if (start.size() >= format.start && start.substr(format.start).starts_with(format.mark))
+            return format.name;
+    }
+    return nullptr;
+}
+
 QImage readImage(QIODevice& device, QSize room)
 {
-    QImageReader reader(&device);
+    const char* const format = pictureFormat(device);
+    if (!format)
+        return {};
+    QImageReader reader(&device, format);
+    reader.setAutoDetectImageFormat(false); // else the toolkit tries all its readers where this one fails
     reader.setAutoTransform(true);
     const QSize size = reader.size();
-    // The size that the file claims, before anything of that size is made. Drawings in markup can hide endless work.
-    if (!size.isValid() || static_cast<std::int64_t>(size.width()) * size.height() > ThumbnailLimits::imagePixels ||
-        reader.format().startsWith("svg"))
+    // The size that the file claims, before anything of that size is made.
+    if (!size.isValid() || static_cast<std::int64_t>(size.width()) * size.height() > ThumbnailLimits::imagePixels)
         return {};
     if (size.width() > room.width() || size.height() > room.height())
         reader.setScaledSize(size.scaled(room * 2, Qt::KeepAspectRatio).boundedTo(size));
     return fitted(reader.read(), room);
 }
 
-QImage pictureOf(const std::string& path, QSize room)
+/// Fails from the moment of its cancellation, and with it whoever decodes it.
+class CancellableFile final : public QFile {
+public:
+    CancellableFile(const std::string& path, const IsCancelled& isCancelled)
+        : QFile(QFile::decodeName(path.c_str())), isCancelled_(isCancelled)
+    {}
+
+protected:
+    qint64 readData(char* bytes, qint64 size) override { return isCancelled_() ? -1 : QFile::readData(bytes, size); }
+
+private:
+    const IsCancelled& isCancelled_;
+};
+
+QImage pictureOf(const std::string& path, QSize room, const IsCancelled& isCancelled)
 {
-    QFile file(QFile::decodeName(path.c_str()));
+    CancellableFile file(path, isCancelled);
     return file.open(QIODevice::ReadOnly) ? readImage(file, room) : QImage();
 }
 
@@ -97,7 +138,7 @@ QImage textOf(const std::string& path, QSize room, double scale)
     return page;
 }
 
-QImage make(const std::string& path, QSize room, double scale)
+QImage make(const std::string& path, QSize room, double scale, const IsCancelled& isCancelled)
 {
     const auto item = files::info(path);
     if (!item || item->kind != FileInfo::Kind::file || !path.starts_with('/'))
@@ -105,7 +146,7 @@ QImage make(const std::string& path, QSize room, double scale)
     const auto size = static_cast<std::uint64_t>(item->size);
     const QMimeType type = QMimeDatabase().mimeTypeForFile(QFile::decodeName(path.c_str()));
     if (type.name().startsWith(QLatin1String("image/")))
-        return size <= ThumbnailLimits::imageBytes ? pictureOf(path, room) : QImage();
+        return size <= ThumbnailLimits::imageBytes ? pictureOf(path, room, isCancelled) : QImage();
     if (type.name() == QLatin1String("application/pdf"))
         return size <= ThumbnailLimits::documentBytes ? pageOf(path, room) : QImage();
     return type.inherits(QStringLiteral("text/plain")) ? textOf(path, room, scale) : QImage();
@@ -115,9 +156,14 @@ QImage make(const std::string& path, QSize room, double scale)
 
 ImageData makeThumbnail(const std::string& path, Size size, double scale)
 {
+    return makeThumbnail(path, size, scale, [] { return false; });
+}
+
+ImageData makeThumbnail(const std::string& path, Size size, double scale, const IsCancelled& isCancelled)
+{
     needToolkit();
     try {
-        QImage image = make(path, pixelsFor(size, scale), scale);
+        QImage image = make(path, pixelsFor(size, scale), scale, isCancelled);
         image.setDevicePixelRatio(scale);
         return ImageData(std::move(image));
     } catch (const std::exception&) { // no tool for it, or the file has gone: its icon is enough

@@ -1,6 +1,10 @@
 #pragma once
 
+#include "Platform/Interface/Image.h"
+#include "Platform/Interface/Nodes/FileReads.h"
+
 #include <cstdint>
+#include <string>
 
 namespace platform::ui {
 
@@ -12,5 +16,8 @@ struct ThumbnailLimits {
     static constexpr double documentSeconds = 10;
     static constexpr std::uint64_t textBytes = 16 << 10; // as much of a text as a page shows
 };
+
+/// As in FilePictures.h. A picture's file is read no further once this is cancelled.
+ImageData makeThumbnail(const std::string& path, Size size, double scale, const IsCancelled& isCancelled);
 
 } // namespace platform::ui

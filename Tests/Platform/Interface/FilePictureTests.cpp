@@ -1,14 +1,20 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/FilePictures.h"
+#include "Platform/Interface/Nodes/FileReads.h"
 #include "Platform/Threads/RunToEnd.h"
+#include "Platform/Threads/Semaphore.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
 
 #include <QImage>
 
+#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
+#include <vector>
 
 namespace {
 
@@ -89,12 +95,61 @@ TEST_F(FilePictures, HostileFilesHaveNone)
     const Size room{200, 200};
     EXPECT_TRUE(makeThumbnail(write("huge.png", pngHeader(100000, 100000)), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(write("cut.png", pngHeader(100, 100)), room, 2).isEmpty());
-    EXPECT_TRUE(makeThumbnail(write("drawing.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>"), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(write("binary.txt", std::string("a\0b", 3)), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(write("broken.pdf", "%PDF-1.4 nothing"), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(folder.path(), room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail(folder / "missing.png", room, 2).isEmpty());
     EXPECT_TRUE(makeThumbnail("/dev/zero", room, 2).isEmpty());
+}
+
+TEST_F(FilePictures, WhatAFileHoldsDecidesNotItsName)
+{
+    QImage image(60, 30, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const std::string photo = folder / "photo.png";
+    ASSERT_TRUE(image.save(QString::fromStdString(photo), "JPEG"));
+    EXPECT_EQ(makeThumbnail(photo, {100, 100}, 1).size(), (Size{60, 30}));
+
+    for (const std::string name : {"logo.svg", "logo.png"}) { // a drawing that holds itself
+        const std::string drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='10' height='10' "
+                                    "xmlns:xlink='http://www.w3.org/1999/xlink'><image width='10' height='10' "
+                                    "xlink:href='" +
+                                    name + "'/></svg>";
+        EXPECT_TRUE(makeThumbnail(write(name, drawing), {100, 100}, 1).isEmpty()) << name;
+    }
+}
+
+TEST_F(FilePictures, FewAreReadAtATimeAndNoneForNobody)
+{
+    constexpr int count = 20;
+    std::atomic<int> running = 0;
+    std::atomic<int> most = 0;
+    std::atomic<int> reads = 0;
+    platform::Semaphore begun, mayEnd;
+    const std::function<int(const IsCancelled&)> read = [&](const IsCancelled&) {
+        most = std::max(most.load(), ++running);
+        ++reads;
+        begun.signal();
+        mayEnd.wait();
+        --running;
+        return 0;
+    };
+    platform::runToEnd([&]() -> platform::Task<> {
+        std::vector<platform::TaskHandle> tasks;
+        for (int task = 0; task < count; ++task)
+            tasks.push_back(platform::start([&]() -> platform::Task<> { co_await readInTurn(read); }));
+        co_await platform::sleepFor(0.001);
+        begun.wait();
+        for (const platform::TaskHandle& task : tasks)
+            task.cancel();
+        for (int task = 0; task < count; ++task)
+            mayEnd.signal();
+        for (const platform::TaskHandle& task : tasks)
+            while (!task.isFinished())
+                co_await platform::sleepFor(0.001);
+    });
+    EXPECT_LT(most, count);
+    EXPECT_LT(reads, count);
 }
 
 TEST_F(FilePictures, EveryItemHasAnIcon)
