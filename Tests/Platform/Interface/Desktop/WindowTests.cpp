@@ -21,8 +21,10 @@
 #include <QDateTime>
 #include <QDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 
 #include <cstdlib>
 #include <functional>
@@ -492,6 +494,78 @@ TEST_F(Windows, TheSaveDialogEntersFoldersInsteadOfConfirmingThem)
     ASSERT_FALSE(path);
     dialog->accept();
     EXPECT_EQ(path, folder.path() + "/Selected/Typed/Report.txt");
+}
+
+TEST_F(Windows, TheSaveDialogAnswersWithWhatItWasTold)
+{
+    const TestFolder folder;
+    platform::files::createFolders(folder / "Hamlet");
+    platform::files::createFolders(folder / "old \xff/disk");
+    const std::string unchanged; // Return alone
+    const struct {
+        std::string place;
+        std::string name;
+        std::string typed;
+        std::string answer;
+    } cases[] = {
+        {"", "Notes on \"Hamlet\".txt", unchanged, "Notes on \"Hamlet\".txt"},
+        {"", "27\" monitor.pdf", unchanged, "27\" monitor.pdf"},
+        {"", ":memo.txt", unchanged, ":memo.txt"},
+        {"", "~root", unchanged, "~root"},
+        {"", "caf\xe9.txt", unchanged, "caf\xe9.txt"},
+        {"old \xff/disk", "caf\xe9.txt", unchanged, "old \xff/disk/caf\xe9.txt"},
+        {"old \xff/disk", "a.txt", "b.txt", "b.txt"},
+        {"", "a.txt", "\"Hamlet\"", "\"Hamlet\""},
+        {"", "a.txt", folder / "Hamlet/b.txt", "Hamlet/b.txt"},
+        {"", "a.txt", "Hamlet/b.txt", "Hamlet/b.txt"},
+    };
+    for (const auto& [place, name, typed, answer] : cases) {
+        std::optional<std::string> path;
+        showSaveDialog({.folder = place.empty() ? folder.path() : folder / place, .name = name}, nullptr,
+            [&](auto chosen) { path = chosen; });
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        auto* const field = dialog->findChild<QLineEdit*>("fileNameEdit");
+        if (!typed.empty()) {
+            field->selectAll();
+            QTest::keyClicks(field, QString::fromStdString(typed));
+        }
+        dialog->accept();
+        EXPECT_EQ(path, folder / answer) << name;
+        delete dialog;
+    }
+}
+
+TEST_F(Windows, FileDialogsOnlyAddFolders)
+{
+    const TestFolder folder;
+    platform::files::createFolders(folder / "Photos/2026");
+    QTimer confirmation; // of a question that should not come
+    QObject::connect(&confirmation, &QTimer::timeout, [] {
+        if (auto* const question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
+            question->button(QMessageBox::Yes)->click();
+    });
+    confirmation.start(10);
+    showFolderDialog({.folder = folder.path(), .canCreateFolders = true}, nullptr, [](auto) {});
+    auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(dialog);
+    auto* const files = dialog->findChild<QAbstractItemView*>("treeView");
+    ASSERT_TRUE(waitFor([&] { return files->model()->rowCount(files->rootIndex()) == 1; }));
+    files->setFocus();
+    files->setCurrentIndex(files->model()->index(0, 0, files->rootIndex()));
+    QTest::keyClick(files, Qt::Key_Delete);
+    QTest::keyClick(files, Qt::Key_F2);
+    EXPECT_FALSE(files->findChild<QLineEdit*>()) << "a field for another name";
+    EXPECT_TRUE(platform::files::exists(folder / "Photos/2026"));
+
+    dialog->findChild<QToolButton*>("newFolderButton")->click();
+    QLineEdit* name = nullptr;
+    ASSERT_TRUE(waitFor([&] { return (name = files->findChild<QLineEdit*>()) != nullptr; }));
+    name->selectAll();
+    QTest::keyClicks(name, "Restored");
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_TRUE(waitFor([&] { return platform::files::exists(folder / "Restored"); }));
+    delete dialog;
 }
 
 TEST_F(Windows, OpeningAURLFailsWithoutAHandler)
