@@ -14,6 +14,7 @@ void CandidateStates::find()
     findLiveStates();
     findOlderStates();
     findNewerStates();
+    findLeftOut();
 }
 
 /// An item that has not changed since the newer backup is still what it was there.
@@ -74,6 +75,25 @@ void CandidateStates::findNewerStates()
     }
 }
 
+void CandidateStates::findLeftOut()
+{
+    Candidates assumed;
+    for (ChangeCandidate& candidate : candidates_) {
+        if (candidate.newer && candidate.newer->state != ItemState::absent &&
+            candidate.newer->basis == StateBasis::live)
+            assumed.push_back(&candidate);
+    }
+    prefetch(assumed, window_.newer, builder_.contentsBatchLimit, &CandidateStates::leftOutPriority);
+    for (ChangeCandidate* candidate : assumed) {
+        const std::optional<State> held = newerFromBackup(*candidate);
+        if (held ? held->state != ItemState::absent : builder_.fs->isReadable(candidate->path))
+            continue;
+        candidate->newer = held.value_or(State{ItemState::absent, StateBasis::live});
+        candidate->isNewerFromBackup = held.has_value();
+        candidate->isLeftOut = true;
+    }
+}
+
 std::int64_t CandidateStates::dropRaced(const std::optional<std::vector<ChangeEvent>>& meanwhile)
 {
     PathSet changed;
@@ -99,6 +119,7 @@ std::int64_t CandidateStates::dropRaced(const std::optional<std::vector<ChangeEv
             (candidate.newer->basis == StateBasis::live || candidate.newer->basis == StateBasis::placeholder);
         if (isLive && hasChanged(candidate.path)) {
             candidate.newer.reset();
+            candidate.isLeftOut = false;
             raced.push_back(&candidate);
         }
     }
@@ -148,6 +169,11 @@ int CandidateStates::olderPriority(ChangeCandidate& candidate)
 }
 
 int CandidateStates::newerPriority(ChangeCandidate& candidate) { return newerFromEvents(candidate) ? 1 : 0; }
+
+int CandidateStates::leftOutPriority(ChangeCandidate& candidate)
+{
+    return builder_.fs->isReadable(candidate.path) ? 1 : 0;
+}
 
 std::optional<ChangeCandidate::State> CandidateStates::olderFromBackup(const ChangeCandidate& candidate) const
 {

@@ -31,12 +31,15 @@ private:
     void findLiveStates();
     void findOlderStates();
     void findNewerStates();
+    /// Corrects the live states of items that the newer backup could not read.
+    void findLeftOut();
 
     /// Prefetches the candidates that will be looked up in the backup, and returns their number.
     std::int64_t prefetch(Candidates candidates, const BackupPoint& backup, std::int64_t limit,
         int (CandidateStates::*priority)(ChangeCandidate&));
     int olderPriority(ChangeCandidate& candidate);
     int newerPriority(ChangeCandidate& candidate);
+    int leftOutPriority(ChangeCandidate& candidate);
 
     std::optional<State> olderFromBackup(const ChangeCandidate& candidate) const;
     std::optional<State> newerFromBackup(const ChangeCandidate& candidate) const;

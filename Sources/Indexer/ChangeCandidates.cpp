@@ -65,12 +65,12 @@ std::vector<ChangeCandidate> pathsWithEvents(const ChangeSetBuilder& builder, co
     return paths;
 }
 
-/// Whether the events may have changed the item itself, and not only what a folder holds.
+/// Whether the events may have changed the item itself, and not only what a folder holds. A folder's new permissions
+/// may keep it out of the backup.
 bool mayHaveChanged(const ChangeCandidate& path)
 {
-    const Kind comingOrGoing = Kind::created | Kind::removed | Kind::renamed;
-    return containsAny(
-        path.kinds, path.isDirectory() ? comingOrGoing : comingOrGoing | Kind::modified | Kind::metadata);
+    const Kind ofItem = Kind::created | Kind::removed | Kind::renamed | Kind::metadata;
+    return containsAny(path.kinds, path.isDirectory() ? ofItem : ofItem | Kind::modified);
 }
 
 Evidence evidenceOf(const ChangeCandidate& path)

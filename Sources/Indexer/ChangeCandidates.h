@@ -47,6 +47,7 @@ struct ChangeCandidate {
     std::optional<State> older;
     std::optional<State> newer;
     bool isNewerFromBackup = false;
+    bool isLeftOut = false;       // unchanged on this computer since the newer backup, which lacks it
     std::optional<FileStat> stat; // the live item's, once it was looked up
 
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }

@@ -136,7 +136,8 @@ bool isReportedAsLeftOut(const ChangeCandidate& candidate, const SetWindow& wind
 {
     const EventTimeline::Event* const last = candidate.last;
     return last && containsAny(last->kind, Kind::removed) && !containsAny(last->kind, Kind::created | Kind::renamed) &&
-           isPresent(stateOf(candidate.newer)) && candidate.newer->basis == StateBasis::live &&
+           (candidate.isLeftOut ||
+               (isPresent(stateOf(candidate.newer)) && candidate.newer->basis == StateBasis::live)) &&
            !window.timeline.folderAboveChanged(candidate.path, last->eventID, window.upper);
 }
 
@@ -254,11 +255,11 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
         const auto classified = classifyChange(
             stateOf(candidate.older), stateOf(candidate.newer), candidate.kinds, candidate.isOnlyListed());
         if (!classified)
-            ++result.transient;
+            ++(candidate.isLeftOut ? result.excluded : result.transient);
         else if (std::optional<ChangeEntry> entry = entryOf(candidate, classified->change))
             result.entries.push_back(std::move(*entry));
     }
-    result.excluded = dropExcluded(result.entries, candidates, *this, window);
+    result.excluded += dropExcluded(result.entries, candidates, *this, window);
     result.entries = dropInsideUnits(std::move(result.entries));
     findMoves(result.entries, candidates);
     findReplaced(result.entries, candidates);

@@ -9,6 +9,8 @@
 #include "Sources/Base/FileExtension.h"
 
 #include <cerrno>
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace corvane {
 
@@ -29,6 +31,11 @@ bool isBehindLink(const std::string& folder)
 } // namespace
 
 std::optional<FileStat> LiveFileSystem::stat(const std::string& path) { return lookup(path).stat(); }
+
+bool LiveFileSystem::isReadable(const std::string& path)
+{
+    return ::faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) == 0 || errno != EACCES;
+}
 
 std::optional<std::vector<std::string>> LiveFileSystem::contentsOfDirectory(const std::string& path)
 {

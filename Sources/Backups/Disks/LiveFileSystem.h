@@ -8,6 +8,7 @@ namespace corvane {
 class LiveFileSystem final : public FileSystemProbe {
 public:
     std::optional<FileStat> stat(const std::string& path) override;
+    bool isReadable(const std::string& path) override;
     /// In no order.
     std::optional<std::vector<std::string>> contentsOfDirectory(const std::string& path) override;
     FileLookup lookup(const std::string& path) override;

@@ -14,9 +14,11 @@ std::optional<std::string> snapshotOf(const BackupPoint& backup, LocalSnapshotSo
     if (!backup.snapshotDate)
         return std::nullopt;
     try {
-        for (const LocalSnapshot& snapshot : source.snapshots())
-            if (std::fabs(snapshot.date - *backup.snapshotDate) < tolerance)
-                return snapshot.name;
+        const auto distance = [&](const LocalSnapshot& each) { return std::fabs(each.date - *backup.snapshotDate); };
+        const std::vector<LocalSnapshot> snapshots = source.snapshots();
+        const auto nearest = std::ranges::min_element(snapshots, {}, distance);
+        if (nearest != snapshots.end() && distance(*nearest) < tolerance)
+            return nearest->name;
     } catch (const std::exception&) {
         // No snapshot can be found now.
     }

@@ -18,6 +18,9 @@ public:
     /// Nothing where the item can't be read. Links are not followed.
     virtual std::optional<FileStat> stat(const std::string& path) = 0;
 
+    /// Whether this user may read the item's contents. The default implementation always says so.
+    virtual bool isReadable(const std::string&) { return true; }
+
     /// The names in a folder; nothing where it can't be listed.
     virtual std::optional<std::vector<std::string>> contentsOfDirectory(const std::string& path) = 0;
 

@@ -97,8 +97,8 @@ TEST_F(LocalSnapshotContentsTest, ReadsEachPathOnceInTheSnapshotOfTheBackup)
     contents->prefetch({"/file", "/clouds"}, point);
     contents->prefetch({"/file"}, point);
     contents->prefetch({}, point);
-    EXPECT_THAT(
-        reads, ElementsAre(testing::Pair("near", testing::SizeIs(5)), testing::Pair("near", ElementsAre("/clouds"))));
+    EXPECT_THAT(reads,
+        ElementsAre(testing::Pair("nearer", testing::SizeIs(5)), testing::Pair("nearer", ElementsAre("/clouds"))));
 
     EXPECT_EQ(contents->state("/file", point), ItemState::file);
     EXPECT_EQ(contents->state("/gone", point), ItemState::absent);

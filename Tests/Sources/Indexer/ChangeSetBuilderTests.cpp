@@ -20,6 +20,10 @@ protected:
     ChangeSetBuilder::Result build(std::vector<ChangeEvent> events, std::uint64_t head = 300,
         const ChangeSetBuilder::CatchUpSource& catchUp = nullptr)
     {
+        if (!contents->items.contains("2000")) {
+            for (const auto& [path, item] : files->items)
+                contents->items["2000"][path] = item.isDatalessFile() ? ItemState::absent : item.state;
+        }
         const EventTimeline timeline(std::move(events), 100, head);
         return builder.build("/Users", older, newer, timeline, known, true, catchUp);
     }
@@ -211,6 +215,7 @@ TEST_F(ChangeSetBuilderTest, NothingIsCertainWhereABoundaryIsOnlyEstimated)
 {
     older.boundaryEstimate = ClosedEventRange{80, 120};
     older.lastEventID = 120;
+    contents->items["2000"] = {{"/Users/near", ItemState::file}, {"/Users/far", ItemState::file}};
     files->add("/Users/near");
     files->add("/Users/far");
     const EventTimeline timeline(
@@ -222,7 +227,8 @@ TEST_F(ChangeSetBuilderTest, NothingIsCertainWhereABoundaryIsOnlyEstimated)
 
 TEST_F(ChangeSetBuilderTest, WhatChangesMeanwhileIsAskedOfTheBackup)
 {
-    contents->items["1000"] = contents->items["2000"] = {{"/Users/a", ItemState::file}};
+    contents->items["1000"] = {{"/Users/a", ItemState::file}};
+    contents->items["2000"] = {{"/Users/a", ItemState::file}, {"/Users/b", ItemState::file}};
     files->add("/Users/b");
     const std::vector<ChangeEvent> events{
         event(110, "/Users/a", Kind::modified), event(111, "/Users/b", Kind::created)};
@@ -259,6 +265,28 @@ TEST_F(ChangeSetBuilderTest, LeavesOutWhatIsNotBackedUp)
     EXPECT_THROW(build(events), std::runtime_error);
 }
 
+TEST_F(ChangeSetBuilderTest, WhatTheBackupCouldNotReadIsNotInIt)
+{
+    contents->items["1000"] = {
+        {"/Users/closed", ItemState::file}, {"/Users/F", ItemState::directory}, {"/Users/G", ItemState::directory}};
+    contents->items["2000"] = {{"/Users/G", ItemState::directory}};
+    for (const char* path : {"/Users/closed", "/Users/new"})
+        files->add(path);
+    for (const char* path : {"/Users/F", "/Users/G"})
+        files->add(path, {}, ItemState::directory);
+    const std::vector<ChangeEvent> events{event(110, "/Users/closed", Kind::metadata),
+        event(111, "/Users/new", Kind::created), event(112, "/Users/F", Kind::metadata | Kind::directory),
+        event(113, "/Users/G", Kind::metadata | Kind::directory)};
+    const auto result = build(events);
+    EXPECT_THAT(told(result.entries), ElementsAre("removed /Users/F/", "removed /Users/closed"));
+    EXPECT_EQ(result.summary(), "1 excluded dropped");
+
+    builder.backupContents = nullptr;
+    files->closed = {"/Users/closed", "/Users/F", "/Users/new"};
+    EXPECT_THAT(told(build(events).entries), ElementsAre("removed? /Users/F/", "removed? /Users/closed"))
+        << "what this user can't read, the backup can't either";
+}
+
 TEST_F(ChangeSetBuilderTest, AsksBackupsOnlyForSoMuchAndFirstForWhatNothingElseTells)
 {
     builder.contentsBatchLimit = 2;
@@ -266,7 +294,8 @@ TEST_F(ChangeSetBuilderTest, AsksBackupsOnlyForSoMuchAndFirstForWhatNothingElseT
         files->add(path);
     build({event(110, "/Users/a", Kind::modified), event(111, "/Users/b", Kind::created),
         event(112, "/Users/c", Kind::renamed)});
-    EXPECT_THAT(contents->fetched, ElementsAre(ElementsAre("/Users/b", "/Users/c")));
+    EXPECT_THAT(
+        contents->fetched, ElementsAre(ElementsAre("/Users/b", "/Users/c"), ElementsAre("/Users/a", "/Users/b")));
 }
 
 TEST(TemporaryNames, AreThoseThatProgramsSaveUnder)

@@ -28,7 +28,8 @@ inline void PrintTo(const ChangeEntry& entry, std::ostream* out)
 /// A computer whose files are in memory.
 struct FakeFiles : FileSystemProbe {
     std::map<std::string, FileStat> items;
-    std::set<std::string> unreadable;
+    std::set<std::string> unreadable; // not even their kind is known
+    std::set<std::string> closed;     // their contents can't be read
     int listed = 0;
 
     void add(const std::string& path, platform::Time modified = {}, ItemState state = ItemState::file)
@@ -55,6 +56,7 @@ struct FakeFiles : FileSystemProbe {
         const auto item = items.find(path);
         return item == items.end() ? FileLookup::missing() : FileLookup::found(item->second);
     }
+    bool isReadable(const std::string& path) override { return !closed.contains(path); }
     std::optional<FinderFlags> finderFlags(const std::string&) override { return std::nullopt; }
     bool isPackage(const std::string&) override { return false; }
 };

@@ -6,9 +6,11 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <linux/magic.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -147,6 +149,49 @@ TEST_F(Agreement, TellsExclusionsWithoutLocalSnapshots)
     machine.tmutil({"removeexclusion", "-p", machine.path("Project")});
     EXPECT_THAT(backUp(noRoom), ElementsAre(Pair("Project", "added")));
     EXPECT_THAT(machine.localSnapshots(), IsEmpty());
+}
+
+/// Takes from root what it may do beyond the permissions of a file, as long as it lives.
+class OrdinaryRights {
+public:
+    OrdinaryRights() { set(0); }
+    ~OrdinaryRights() { set(~0U); }
+    OrdinaryRights(const OrdinaryRights&) = delete;
+    OrdinaryRights& operator=(const OrdinaryRights&) = delete;
+
+private:
+    static void set(std::uint32_t wanted)
+    {
+        __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+        __user_cap_data_struct rights[2];
+        ASSERT_EQ(::syscall(SYS_capget, &header, rights), 0);
+        constexpr std::uint32_t readsAll = 1U << CAP_DAC_OVERRIDE | 1U << CAP_DAC_READ_SEARCH;
+        rights[0].effective = (rights[0].effective & ~readsAll) | (rights[0].permitted & readsAll & wanted);
+        ASSERT_EQ(::syscall(SYS_capset, &header, rights), 0);
+    }
+};
+
+TEST_F(Agreement, TellsWhatTheBackupCouldNotRead)
+{
+    const auto noRoom = [] { throw platform::SystemError(ENOSPC, "cannot make a local snapshot"); };
+    const OrdinaryRights rights;
+    for (const std::function<void()>& duringSnapshot : {std::function<void()>(), std::function<void()>(noRoom)}) {
+        const auto setMode = [&](mode_t mode) {
+            for (const char* item : {"closed", "Folder", "new"})
+                EXPECT_EQ(::chmod(machine.path(item).c_str(), mode), 0);
+        };
+        machine.write("closed", "text");
+        machine.write("Folder/inside", "text");
+        backUp(duringSnapshot);
+        machine.write("new", "text");
+        setMode(0);
+        EXPECT_THAT(backUp(duringSnapshot), ElementsAre(Pair("Folder", "removed"), Pair("closed", "removed")));
+        setMode(0700);
+        EXPECT_THAT(backUp(duringSnapshot),
+            ElementsAre(Pair("Folder", "added"), Pair("closed", "added"), Pair("new", "added")));
+        for (const char* item : {"closed", "Folder", "new"})
+            machine.remove(item);
+    }
 }
 
 TEST_F(Agreement, TellsMovesToTheTrashAndDaysApart)
