@@ -78,7 +78,7 @@ struct ChangeSetBuilder {
 
     /// One set from two consecutive ones.
     static std::vector<ChangeEntry> mergeEntries(
-        const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries);
+        const std::vector<ChangeEntry>& olderEntries, std::vector<ChangeEntry> newerEntries);
 
     /// The state of folding a list. Use one object for all pieces of the same list.
     struct CollapseState {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 namespace corvane {
 
@@ -67,17 +68,39 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     entry.evidence |= Evidence::merged;
     if (entry.isUnit && !ChangeSetBuilder::isPackage(first) && !ChangeSetBuilder::isPackage(second))
         entry.evidence |= Evidence::wholeItem;
-    entry.movedFrom = second.movedFrom ? second.movedFrom : first.movedFrom;
+    if (entry.change == Change::added)
+        entry.movedFrom = second.movedFrom ? second.movedFrom : first.movedFrom;
     return entry;
+}
+
+/// Where the older backup has what the backup between the sets has at `path`. Nothing where it came in between.
+std::optional<std::string> originOf(const std::string& path, const std::vector<ChangeEntry>& olderEntries)
+{
+    const auto find = [&](std::string_view item) {
+        const auto found = std::ranges::lower_bound(olderEntries, item, {}, &ChangeEntry::path);
+        return found != olderEntries.end() && found->path == item ? &*found : nullptr;
+    };
+    const ChangeEntry* arrival = find(path);
+    const auto isArrivedFolder = [&](std::string_view folder) {
+        arrival = find(folder);
+        return arrival && arrival->change == Change::added;
+    };
+    if (arrival ? arrival->change != Change::added : !anyFolderAbove(path, isArrivedFolder))
+        return path;
+    return arrival->movedFrom ? std::optional(*arrival->movedFrom + path.substr(arrival->path.size())) : std::nullopt;
 }
 
 } // namespace
 
 std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
-    const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries)
+    const std::vector<ChangeEntry>& olderEntries, std::vector<ChangeEntry> newerEntries)
 {
+    for (ChangeEntry& entry : newerEntries) {
+        if (entry.movedFrom)
+            entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
+    }
     PathSet packages;
-    for (const auto* entries : {&olderEntries, &newerEntries}) {
+    for (const std::vector<ChangeEntry>* entries : {&olderEntries, &std::as_const(newerEntries)}) {
         for (const ChangeEntry& entry : *entries) {
             if (isPackage(entry))
                 packages.insert(entry.path);

@@ -108,6 +108,41 @@ TEST(EntryRules, MergedSetsTellOfTheWholeTime)
     EXPECT_THAT(ChangeSetBuilder::mergeEntries(movedIn, removed), IsEmpty());
 }
 
+TEST(EntryRules, AMergedMoveLeadsFromTheNameInTheOlderBackup)
+{
+    const auto moved = [](std::string path, std::string from, bool isFolder = false) {
+        ChangeEntry made = entry(std::move(path), Change::added, absent, isFolder ? folder : file, isFolder);
+        made.movedFrom = std::move(from);
+        return made;
+    };
+    const std::vector<ChangeEntry> first{
+        moved("/G", "/F", true),
+        entry("/a", Change::removed, file, absent),
+        moved("/b", "/a"),
+        entry("/new", Change::added, absent, file),
+        entry("/old", Change::modified, file, file),
+        entry("/there", Change::removed, file, absent),
+        moved("/trip", "/there"),
+    };
+    const std::vector<ChangeEntry> second{
+        entry("/b", Change::removed, file, absent),
+        moved("/filed/b", "/b"),
+        moved("/filed/in", "/G/in"),
+        moved("/filed/new", "/new"),
+        moved("/filed/old", "/old"),
+        entry("/new", Change::removed, file, absent),
+        entry("/old", Change::removed, file, absent),
+        moved("/there", "/trip"),
+        entry("/trip", Change::removed, file, absent),
+    };
+    std::vector<std::string> told;
+    for (const ChangeEntry& one : ChangeSetBuilder::mergeEntries(first, second))
+        told.push_back(testing::PrintToString(one));
+    EXPECT_THAT(
+        told, ElementsAre("added /G/ from /F", "removed /a", "added /filed/b from /a", "added /filed/in from /F/in",
+                  "added /filed/new", "added /filed/old from /old", "removed /old", "modified /there"));
+}
+
 TEST(EntryRules, ComparisonsBecomeEntries)
 {
     const BackupPoint older = testBackup(1000, 1);
