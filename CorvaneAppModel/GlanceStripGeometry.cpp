@@ -140,7 +140,8 @@ GlanceStripGeometry::Marks GlanceStripGeometry::marks(const std::vector<GlanceBa
     Marks marks;
     for (const GlanceBackupTally& tally : tallies) {
         marks.deleted |= tally.isKnown && tally.deleted > 0;
-        marks.none |= tally.isKnown && tally.total() == 0;
+        if (tally.isKnown && tally.total() == 0)
+            (tally.hasFolderChange ? marks.folders : marks.none) = true;
         marks.unknown |= (!tally.isKnown && !tally.backup.listedWith) || tally.isPartial;
     }
     return marks;

@@ -26,7 +26,8 @@ struct GlanceStripGeometry {
     /// The legend's entries that some tallies call for.
     struct Marks {
         bool deleted = false;
-        bool none = false; // a known backup without changed documents
+        bool none = false;    // a known backup without changed documents
+        bool folders = false; // the same, but folders came or went
         bool unknown = false;
 
         friend bool operator==(const Marks&, const Marks&) = default;

@@ -124,7 +124,7 @@ PendingCountSchedule::Context PendingCountMonitor::context() const
         .lastKey = lastKey_,
         .lastCount = lastCount_,
         .lastCost = lastCost_,
-        .shownMayBeIncomplete = summary.get() && summary.get()->pending.mayBeIncomplete,
+        .shownMayBeIncomplete = summary.get() && summary.get()->pending.hasGap,
         .overridesChanged = overridesChanged_,
     };
 }

@@ -33,8 +33,23 @@ bool markerEntriesMatch(const std::string& folder, FileSystemProbe& probe)
         [&](const char* marker) { return probe.stat(folder + "/" + marker).has_value(); });
 }
 
+bool hasFolderChange(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden)
+{
+    std::vector<const BrowseChange*> folders;
+    std::set<std::string_view> moved; // from where
+    for (const BrowseChange& change : changes) {
+        if (!change.isFolder || change.hidden || change.package || change.contentKind() != ContentKind::folder)
+            continue;
+        if (change.isMove() && !isHidden(change.path, true))
+            moved.insert(*change.movedFrom);
+        else if (change.kind != BrowseChange::Kind::metadata)
+            folders.push_back(&change);
+    }
+    return std::ranges::any_of(folders, [&](const BrowseChange* folder) { return !moved.contains(folder->path); });
+}
+
 GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
-    const FolderTest& isProjectFolder, bool isEstimated, bool mayBeIncomplete)
+    const FolderTest& isProjectFolder, bool isEstimated, bool hasGap)
 {
     std::set<std::string_view> documents; // a package counts once
     for (const BrowseChange& change : changes) {
@@ -46,7 +61,8 @@ GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest
     std::set<std::string_view> projects;
     GlancePending pending;
     pending.isEstimated = isEstimated;
-    pending.mayBeIncomplete = mayBeIncomplete;
+    pending.mayBeIncomplete = hasGap || hasFolderChange(changes, isHidden);
+    pending.hasGap = hasGap;
     for (const std::string_view document : documents) {
         const std::vector<std::string_view> chain = folders.chain(document);
         const auto project = std::find_if(chain.begin() + !chain.empty(), chain.end(),

@@ -11,7 +11,8 @@ struct GlancePending {
     std::int64_t documents = 0; // outside of software projects
     std::int64_t projects = 0;  // folders with such documents, each counted once
     bool isEstimated = false;
-    bool mayBeIncomplete = false;
+    bool mayBeIncomplete = false; // after a gap in the record, or since a folder's documents are not counted
+    bool hasGap = false;          // in the record
 
     friend bool operator==(const GlancePending&, const GlancePending&) = default;
 };

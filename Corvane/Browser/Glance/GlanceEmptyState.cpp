@@ -6,6 +6,8 @@
 #include "Corvane/Browser/Text/TextPieces.h"
 #include "Platform/Interface/Views.h"
 
+#include <algorithm>
+
 using namespace platform::ui;
 
 namespace corvane {
@@ -24,6 +26,8 @@ Element noBackupsPage(const Glance& glance)
 
 std::string noDocumentsTitle(const Glance& glance, const BrowserText& text)
 {
+    if (std::ranges::any_of(glance.tallies, &GlanceBackupTally::hasFolderChange))
+        return foldersAddedOrDeleted();
     if (glance.isExtended)
         // tr: Title of At a Glance where it lists nothing and reaches further back than usual. %@: “16 Nov”.
         return localized({"No documents deleted or changed in the backups since %@", text.shortDay(glance.since)});

@@ -15,7 +15,7 @@ namespace {
 
 Element barSwatch(Color color) { return Shape::roundedRectangle(1.5).filled(color) | frame(8, 8); }
 
-Element dotSwatch() { return Shape::circle().filled(stripStyle::unchangedColor) | frame(4, 4) | frame(8, 8); }
+Element dotSwatch(Color color) { return Shape::circle().filled(color) | frame(4, 4) | frame(8, 8); }
 
 /// An inner backup's ring, its bracket and the later backup's bar, in small.
 Element innerBackupSwatch()
@@ -41,9 +41,11 @@ Element GlanceStripLegend::body() const
     if (marks.deleted)
         // tr: At a Glance's week strip: the legend of a bar's red part.
         add(barSwatch(stripStyle::deletedColor), localized({"Deleted"}));
+    if (marks.folders)
+        add(dotSwatch(stripStyle::changedColor), foldersAddedOrDeleted());
     if (marks.none)
         // tr: At a Glance's week strip: the legend of the dot for a backup with no document changed or deleted.
-        add(dotSwatch(), localized({"No changes"}));
+        add(dotSwatch(stripStyle::unchangedColor), localized({"No changes"}));
     if (marks.unknown)
         add(GhostBar{} | frame(8, 8), stripStyle::notKnown());
     if (hasInnerBackups)

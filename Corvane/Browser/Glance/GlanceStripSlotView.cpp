@@ -62,9 +62,10 @@ Element backupMark(const GlanceStripSlotView& view, bool isDimmed)
         return ghost(unknownBarHeight);
 
     const Element partialCap = when(tally.isPartial, [&] { return ghost(5); });
+    const Color dotColor = tally.hasFolderChange ? stripStyle::changedColor : stripStyle::unchangedColor;
     const Element bar = tally.total() > 0 ? stackedBar(tally, view.barWidth, view.maxCount, barStrength)
-                                          : Shape::circle().filled(stripStyle::unchangedColor.opacity(barStrength)) |
-                                                frame(4, 4) | padding({.bottom = 1.5});
+                                          : Shape::circle().filled(dotColor.opacity(barStrength)) | frame(4, 4) |
+                                                padding({.bottom = 1.5});
     return VStack({.spacing = 2}, {partialCap, bar});
 }
 

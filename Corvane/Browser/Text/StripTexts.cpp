@@ -29,7 +29,8 @@ std::string changedPart(const GlanceBackupTally& tally)
 {
     const std::int64_t documents = tally.unlistedCount();
     const std::int64_t folderRows = tally.changed - documents;
-    if (folderRows == 0 && tally.isPartial)
+    const bool isLowerBound = tally.isPartial || tally.hasFolderChange;
+    if (folderRows == 0 && isLowerBound)
         // tr: Part of a bar's tooltip in the week strip, for a backup that is known in part.
         return localized({counted("at least %lld document changed", "at least %lld documents changed"), documents});
     if (folderRows == 0)
@@ -45,7 +46,13 @@ std::string changedPart(const GlanceBackupTally& tally)
     else
         // tr: Part of a bar's tooltip in the week strip: “47 documents · 2 folders changed”.
         part = localized({"%@ · %@ changed", BrowserText::glanceFolderLine(documents), folders});
-    return tally.isPartial ? atLeast(part) : part;
+    return isLowerBound ? atLeast(part) : part;
+}
+
+std::string deletedPart(const GlanceBackupTally& tally)
+{
+    const std::string part = BrowserText::kindCount(BrowserText::Kind::deleted, tally.deleted, false);
+    return tally.hasFolderChange ? atLeast(part) : part;
 }
 
 std::string folderEntries(const BrowserText& text, const std::vector<GlanceFolderTally>& folders)
@@ -63,12 +70,14 @@ std::string folderEntries(const BrowserText& text, const std::vector<GlanceFolde
 
 std::string knownChanges(const BrowserText& text, const GlanceBackupTally& tally)
 {
+    if (tally.total() == 0 && tally.hasFolderChange)
+        return foldersAddedOrDeleted();
     if (tally.total() == 0)
         // tr: Part of a bar's tooltip in the week strip.
         return localized({"No documents changed"});
     return parts({
         tally.changed > 0 ? changedPart(tally) : "",
-        tally.deleted > 0 ? BrowserText::kindCount(BrowserText::Kind::deleted, tally.deleted, false) : "",
+        tally.deleted > 0 ? deletedPart(tally) : "",
         folderEntries(text, tally.folders),
     });
 }

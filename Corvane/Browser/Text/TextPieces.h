@@ -56,6 +56,13 @@ inline std::string changesNotKnown()
     return localized({"Changes not known"});
 }
 
+inline std::string foldersAddedOrDeleted()
+{
+    // tr: At a Glance, where no single document changed but whole folders came or went: title of the page, tooltip and
+    // legend of the week strip.
+    return localized({"Folders were added or deleted"});
+}
+
 inline std::string scanWaitsForOneDisk()
 {
     // tr: Last sentence of tooltips on backups whose changes are not known.

@@ -83,7 +83,7 @@ private:
 void Records::take(const GlanceBackupInput& input)
 {
     input_ = &input;
-    tallies_.push_back({&input, {}});
+    tallies_.push_back({&input, {}, hasFolderChange(input.shown, isHidden_)});
     takePackages(input);
 }
 

@@ -50,9 +50,14 @@ Glance build(const GlanceQuery& query, const std::optional<GlanceWindow>& window
 /// The newest backup before `date` whose changes are known and that Time Machine still holds.
 std::optional<BrowseBackup> lastKnownBackupBefore(const std::vector<BrowseBackup>& backups, platform::Time date);
 
-/// How much of `changes` is documents and software projects, each project counted once.
+/// Whether a shown folder came, went, was replaced or was moved out of sight. It is one change, whatever it holds, so
+/// the documents in it are neither listed nor counted.
+bool hasFolderChange(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden);
+
+/// How much of `changes` is documents and software projects, each project counted once. `hasGap`: some changes may be
+/// missing.
 GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
-    const FolderTest& isProjectFolder, bool isEstimated, bool mayBeIncomplete);
+    const FolderTest& isProjectFolder, bool isEstimated, bool hasGap);
 
 /// Whether the folder holds what marks a software project.
 bool markerEntriesMatch(const std::string& folder, FileSystemProbe& probe);

@@ -28,6 +28,7 @@ public:
             else
                 changes_.add(path, run);
         }
+        tally_.hasFolderChange |= input.hasFolderChange;
         isKnown_ |= backup.trust != BackupTrust::unknown;
         isPartial_ |= !isReliable(backup.trust) || input.backup->incomplete;
     }

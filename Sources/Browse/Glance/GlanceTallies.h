@@ -39,6 +39,7 @@ private:
 struct GlanceTallyInput {
     const GlanceBackupInput* backup = nullptr;
     DocumentChanges changes;
+    bool hasFolderChange = false;
 };
 
 /// Paths whose document was moved to a visible place, with the date of the newest backup that holds such a move.

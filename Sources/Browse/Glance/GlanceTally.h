@@ -27,6 +27,7 @@ struct GlanceBackupTally {
     std::int64_t backups = 1;               // of one day
     bool isKnown = false;
     bool isPartial = false;
+    bool hasFolderChange = false;        // with documents that are not counted
     std::int64_t folded = 0;             // backups that Time Machine has removed since
     std::optional<platform::Time> since; // the date of the kept backup before those
 

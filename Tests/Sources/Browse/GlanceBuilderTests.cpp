@@ -166,6 +166,34 @@ TEST_F(GlanceBuild, NothingIsAPageToo)
     EXPECT_EQ(glance.otherVisible, 0);
 }
 
+TEST_F(GlanceBuild, AFolderThatCameOrWentMayHoldDocuments)
+{
+    BrowseChange hidden = at("/.cache/", Kind::added);
+    hidden.hidden = HiddenReason();
+    const struct {
+        std::vector<BrowseChange> changes;
+        bool mayHoldDocuments;
+    } cases[] = {
+        {{at("/Photos/", Kind::added)}, true},
+        {{at("/Taxes/", Kind::deleted)}, true},
+        {{at("/Taxes/", Kind::deleted), moved(home + "/Taxes", home + "/.Trash/Taxes/")}, true},
+        {{at("/Replaced/")}, true},
+        {{at("/Old/", Kind::deleted), moved(home + "/Old", home + "/New/")}, false},
+        {{hidden, at("/Seen/", Kind::metadata), at("/Editor.app/", Kind::added), at("/data.bin")}, false},
+    };
+    for (const auto& [changes, mayHoldDocuments] : cases) {
+        SCOPED_TRACE(changes.front().path);
+        inputs_.clear();
+        backup(changes);
+        const Glance glance = build();
+        EXPECT_TRUE(glance.isEmpty());
+        EXPECT_EQ(glance.tallies.front().hasFolderChange, mayHoldDocuments);
+        const GlancePending pending = GlanceBuilder::pending(changes, hasDotName, home, isProject, false, false);
+        EXPECT_EQ(pending.mayBeIncomplete, mayHoldDocuments);
+        EXPECT_FALSE(pending.hasGap);
+    }
+}
+
 TEST(GlancePending, CountsDocumentsAndProjects)
 {
     std::vector<BrowseChange> changes = files(home + "/Projects/app/src", 10);

@@ -217,6 +217,15 @@ TEST(BrowserText, BarTooltipsListWhatIsKnown)
         "deleted · "
         "Code › web (2,140 files changed), Old (1 file deleted), Photos (6 files changed), … · some locations not "
         "known");
+
+    GlanceBackupTally withFolder(backupOf(at(10, 3)));
+    withFolder.hasFolderChange = true;
+    EXPECT_THAT(text.stripBarTooltip(withFolder, std::nullopt), HasSubstr(" · Folders were added or deleted"));
+    withFolder.changed = 1;
+    withFolder.deleted = 2;
+    EXPECT_THAT(text.stripBarTooltip(withFolder, std::nullopt),
+        HasSubstr(" · at least 1 document changed · at least 2 deleted"));
+
     tally.isKnown = false;
     tally.backups = 3;
     tally.backup.isThinned = true;
