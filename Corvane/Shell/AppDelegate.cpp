@@ -46,7 +46,10 @@ BrowserDestination destinationOf(WidgetLink::Page page)
 PendingCountMonitor::Source openCountSource(const std::string& store, PendingCountMonitor::Count count)
 {
     const std::shared_ptr<StoreBrowser> browser = BrowserWindowController::makeStoreBrowser(store);
-    browser->pendingFactsInline = count == PendingCountMonitor::Count::pending;
+    if (count == PendingCountMonitor::Count::pending) {
+        browser->pendingFactsInline = true;
+        BrowserWindowController::makeVersionProvider(browser);
+    }
     return {
         .pendingSummary = [browser](const FolderOverrides& overrides) { return browser->pendingSummary(overrides); },
         .lastCopyAtRisk = [browser](const RiskQuery& query) { return browser->lastCopyAtRisk(query); },

@@ -11,6 +11,7 @@
 #include "Sources/Base/UILanguage.h"
 #include "Sources/WatchdogStatus/WidgetInputs.h"
 
+#include <algorithm>
 #include <cmath>
 #include <exception>
 
@@ -21,6 +22,20 @@ using platform::Quality;
 using platform::RepeatingTimer;
 using platform::Task;
 using platform::Time;
+
+namespace {
+
+/// With a status from before it, a running backup would pass for one that didn't finish.
+bool hasAttemptSince(Time statusRead, const TimeMachineReading& reading)
+{
+    return std::ranges::any_of(
+        reading.destinations.value_or(std::vector<TMDestination>()), [&](const TMDestination& destination) {
+            return !destination.attemptDates.empty() &&
+                   destination.attemptDates.back() > statusRead - WatchdogModel::toolTimeout;
+        });
+}
+
+} // namespace
 
 WatchdogModel::WatchdogModel()
     : system{
@@ -56,7 +71,10 @@ Task<> WatchdogModel::check(bool allowsRecentStatus)
 {
     const auto read = [readAll = system.readSnapshot, now = system.now,
                           recent = allowsRecentStatus ? recentStatus : nullptr, record = recordStatus] {
-        WatchdogSnapshot reading = readAll(recent ? recent() : std::nullopt);
+        const std::optional<BackupActivity::Reading> known = recent ? recent() : std::nullopt;
+        WatchdogSnapshot reading = readAll(known ? std::optional(known->status) : std::nullopt);
+        if (known && hasAttemptSince(known->at, reading))
+            reading = readAll(std::nullopt);
         if (reading.readStatusItself && reading.status && record)
             record(*reading.status, now());
         return reading;

@@ -8,6 +8,7 @@
 #include "Platform/Threads/RepeatingTimer.h"
 #include "Platform/Threads/Task.h"
 #include "Sources/Health/NotificationGate.h"
+#include "Sources/Index/Sampling/BackupActivity.h"
 #include "Sources/Pipeline/PipelineStatus.h"
 #include "Sources/WatchdogStatus/TimeMachineReading.h"
 #include "Sources/WatchdogStatus/TrackingStatus.h"
@@ -51,8 +52,8 @@ public:
     std::function<std::optional<PipelineStatus>()> pipelineStatus = [] { return std::nullopt; };
     std::function<std::optional<TrackingStatus::StoreProblem>()> storeProblem = [] { return std::nullopt; };
     std::function<std::optional<BackupStall>()> backupStall;
-    std::function<std::optional<TMStatus>()> recentStatus;             // called on the check's thread
-    std::function<void(const TMStatus&, platform::Time)> recordStatus; // called on the check's thread
+    std::function<std::optional<BackupActivity::Reading>()> recentStatus; // called on the check's thread
+    std::function<void(const TMStatus&, platform::Time)> recordStatus;    // called on the check's thread
     std::shared_ptr<GlanceScanMemory> glanceScanMemory;
     std::shared_ptr<WidgetPublisher> widget;
 

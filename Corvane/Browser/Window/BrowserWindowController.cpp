@@ -34,13 +34,8 @@ MergedBackupList readBackupList(const std::optional<std::string>& store)
         TMPreferences::filePath(), index.value ? index.value->get() : nullptr, platform::Time::now(), true);
 }
 
-void connectStoreBrowser(StoreBrowser& browser, const std::shared_ptr<BrowserModel>& model,
-    const std::shared_ptr<LiveVersionProvider>& versions)
+void connectStoreBrowser(StoreBrowser& browser, const std::shared_ptr<BrowserModel>& model)
 {
-    browser.setBoundaryStates([versions](const BrowseBackup& backup, const std::vector<std::string>& paths) {
-        const auto states = versions->boundaryStates(paths, backup);
-        return states ? std::optional(BackupStates(states->begin(), states->end())) : std::nullopt;
-    });
     browser.setBackfill([pipelineStatus = model->pipelineStatus] {
         const std::optional<PipelineStatus> status = pipelineStatus();
         return status && status->backupScan ? status->backupScan->olderBackupsNote() : std::nullopt;
@@ -136,7 +131,7 @@ std::shared_ptr<BrowserModel> BrowserWindowController::makeLiveModel()
         return status && status->backup && status->backup->running;
     };
     if (const auto browser = std::dynamic_pointer_cast<StoreBrowser>(source))
-        connectStoreBrowser(*browser, model, versions);
+        connectStoreBrowser(*browser, model);
     return model;
 }
 

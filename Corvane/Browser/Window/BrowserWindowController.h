@@ -76,6 +76,7 @@ public:
     static std::shared_ptr<StoreBrowser> makeStoreBrowser(const std::string& store);
     /// The source over the application's store. If its location was refused, every request fails with the reason.
     static std::shared_ptr<ChangeBrowsing> makeSource();
+    /// From now on the source looks into the newest backup, too, to tell what is not backed up yet.
     static std::shared_ptr<LiveVersionProvider> makeVersionProvider(const std::shared_ptr<ChangeBrowsing>& source);
 
     /// Removes the temporaries of interrupted restores and the version caches of ended runs. Blocks; the shell calls

@@ -106,7 +106,15 @@ std::shared_ptr<LiveVersionProvider> BrowserWindowController::makeVersionProvide
     inputs.storedBackups = [store = browser ? std::optional(browser->url()) : std::nullopt] {
         return (store ? ChangeIndexStore::peekBackups(*store) : std::nullopt).value_or(std::vector<BackupPoint>());
     };
-    return std::make_shared<LiveVersionProvider>(useVersionReader(), std::move(inputs), sharedRestoreLedger());
+    const auto versions =
+        std::make_shared<LiveVersionProvider>(useVersionReader(), std::move(inputs), sharedRestoreLedger());
+    if (browser) {
+        browser->setBoundaryStates([versions](const BrowseBackup& backup, const std::vector<std::string>& paths) {
+            const auto states = versions->boundaryStates(paths, backup);
+            return states ? std::optional(BackupStates(states->begin(), states->end())) : std::nullopt;
+        });
+    }
+    return versions;
 }
 
 void BrowserWindowController::cleanUpEarlierRuns()

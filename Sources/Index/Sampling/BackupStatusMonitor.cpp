@@ -73,7 +73,8 @@ std::optional<BackupStall> BackupStatusMonitor::progress() const
     return progress_.stall(now);
 }
 
-std::optional<TMStatus> BackupStatusMonitor::recentStatus(double maxAge, std::optional<double> runningMaxAge) const
+std::optional<BackupActivity::Reading> BackupStatusMonitor::recentStatus(
+    double maxAge, std::optional<double> runningMaxAge) const
 {
     const Time now = now_();
     const std::lock_guard guard(lock_);
@@ -81,7 +82,7 @@ std::optional<TMStatus> BackupStatusMonitor::recentStatus(double maxAge, std::op
         return std::nullopt;
     const double limit = last_->status.running ? std::min(maxAge, runningMaxAge.value_or(maxAge)) : maxAge;
     const double age = now - last_->at;
-    return age >= 0 && age <= limit ? std::optional(last_->status) : std::nullopt;
+    return age >= 0 && age <= limit ? last_ : std::nullopt;
 }
 
 } // namespace corvane

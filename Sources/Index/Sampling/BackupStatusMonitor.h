@@ -34,7 +34,7 @@ public:
 
     /// The last status, if it is no older than `maxAge` seconds; `runningMaxAge` may set a lower limit for the time
     /// while a backup runs.
-    std::optional<TMStatus> recentStatus(double maxAge, std::optional<double> runningMaxAge = std::nullopt) const;
+    std::optional<Reading> recentStatus(double maxAge, std::optional<double> runningMaxAge = std::nullopt) const;
 
 private:
     using EndActions = std::vector<std::function<void()>>;

@@ -89,7 +89,7 @@ TEST_F(WatchdogModelTest, OnlyTimedChecksReuseARecentStatusAndRequestsDuringAChe
     useFakeTimeMachine();
     setLastBackup(executor.now());
     std::atomic<int> recorded = 0;
-    model.recentStatus = [] { return TMStatus{.running = true}; };
+    model.recentStatus = [now = executor.now()] { return BackupActivity::Reading{{.running = true}, now}; };
     model.recordStatus = [&](const TMStatus&, Time) { ++recorded; };
 
     model.start();
@@ -103,6 +103,14 @@ TEST_F(WatchdogModelTest, OnlyTimedChecksReuseARecentStatusAndRequestsDuringAChe
     EXPECT_EQ(checks, 2);
     EXPECT_TRUE(model.status->isBackingUp);
     EXPECT_EQ(recorded, 1);
+
+    WatchdogSnapshot attempted = reading.value();
+    attempted.destinations->front().attemptDates = {executor.now() + 290};
+    reading.setValue(attempted);
+    model.recentStatus = [now = executor.now()] { return BackupActivity::Reading{{.running = true}, now + 230}; };
+    executor.advance(300);
+    finishCheck();
+    EXPECT_FALSE(model.status->isBackingUp) << "the status is older than the latest attempt";
 }
 
 TEST_F(WatchdogModelTest, ALateBackupBringsTheDotAndOneNotificationForEachLevel)
