@@ -73,6 +73,11 @@ bool mayHaveChanged(const ChangeCandidate& path)
     return containsAny(path.kinds, path.isDirectory() ? ofItem : ofItem | Kind::modified);
 }
 
+bool beginsWithCreation(const ChangeCandidate& path)
+{
+    return (path.first->kind & (Kind::created | Kind::removed | Kind::renamed)) == Kind::created;
+}
+
 Evidence evidenceOf(const ChangeCandidate& path)
 {
     Evidence evidence = Evidence::journal;
@@ -184,6 +189,7 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
 {
     ChangeCandidates candidates{pathsWithEvents(builder, window)};
     PathSet touched;
+    PathSet emptied; // folders that have lost an item that the older backup may hold
     PathSet unknownTrees;
     for (ChangeCandidate& path : candidates.list) {
         path.evidence = evidenceOf(path);
@@ -194,6 +200,13 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
             touched.emplace(folder);
         if (path.isDirectory())
             touched.insert(path.path);
+        if (containsAny(path.kinds, Kind::removed | Kind::renamed) && !beginsWithCreation(path))
+            emptied.emplace(folder);
+    }
+    // A folder that is deleted was emptied before; one that left the volume as a whole was not.
+    for (ChangeCandidate& path : candidates.list) {
+        path.wasMovedOut = path.isDirectory() && containsAny(path.kinds, Kind::removed) && !beginsWithCreation(path) &&
+                           !emptied.contains(path.path);
     }
     std::erase_if(candidates.list, [](const ChangeCandidate& path) { return !mayHaveChanged(path); });
     sortByPath(candidates.list, &ChangeCandidate::path);

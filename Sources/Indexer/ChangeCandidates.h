@@ -40,6 +40,7 @@ struct ChangeCandidate {
     const EventTimeline::Event* firstRename = nullptr;
     std::int64_t renameRecords = 0;
     std::optional<std::uint64_t> fileID; // of the item that was there last
+    bool wasMovedOut = false;            // a folder left the volume from here with all it held
     bool inOlderBracket = false;         // an event lies where the backup's boundary is only estimated
     bool inNewerBracket = false;
     ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
@@ -53,7 +54,10 @@ struct ChangeCandidate {
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
     /// For a path that is a folder in both backups: whether a folder was moved from or to it in between. A folder's
     /// contents move without events, and what happens to them elsewhere has other paths, so they may be anything now.
-    bool isReplacedFolder() const { return isDirectory() && containsAny(kinds, ChangeEvent::Kind::renamed); }
+    bool isReplacedFolder() const
+    {
+        return isDirectory() && (wasMovedOut || containsAny(kinds, ChangeEvent::Kind::renamed));
+    }
     bool isOnlyListed() const { return evidence == ChangeEntry::Evidence::rescan; }
 };
 

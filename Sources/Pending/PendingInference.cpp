@@ -181,7 +181,7 @@ std::optional<Inference::Verdict> Inference::verdict(const Older& older, State n
     bool isWhole = isPresent(older.state) && isPresent(now) && older.state != now;
     if (isFolder && !isWhole && (kind == Kind::modified || kind == Kind::metadata)) {
         const bool mayBeNew = !older.state && has(Event::created) && !startsNearBoundary();
-        if (!(has(Event::renamed) || mayBeNew) || now == ItemState::absent)
+        if (!(has(Event::renamed) || evidence_.isReplaced || mayBeNew) || now == ItemState::absent)
             return std::nullopt; // its contents are listed by themselves
         isWhole = !isPackageExtension(platform::paths::lastComponent(events_.path));
         if (isWhole && !older.state)

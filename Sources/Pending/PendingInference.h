@@ -17,6 +17,7 @@ struct PendingEvidence {
     std::optional<RenameHalf> rename; // where the first event is one and its other side was found
     bool isInsideCreated = false;     // a folder around it was created since the backup
     bool isInsideMoved = false;       // a folder around it was moved, so the backup may have the item elsewhere
+    bool isReplaced = false;          // a folder that was moved itself, or has taken the place of one that was
     FileLookup now = FileLookup::unknown();
     /// The item in the backup, once it was looked up there; the inner optional is empty if the item is absent.
     std::optional<std::optional<FileStat>> inBackup;

@@ -15,10 +15,14 @@ void setMember(PathSet& set, const std::string& path, bool isMember)
         set.erase(path);
 }
 
+bool beginsWithCreation(const PathSummary& events)
+{
+    return (events.firstKind & (EventKind::created | EventKind::removed | EventKind::renamed)) == EventKind::created;
+}
+
 bool isCreatedFolder(const PathSummary& events)
 {
-    return containsAny(events.kinds, EventKind::directory) &&
-           (events.firstKind & (EventKind::created | EventKind::removed | EventKind::renamed)) == EventKind::created;
+    return containsAny(events.kinds, EventKind::directory) && beginsWithCreation(events);
 }
 
 } // namespace
@@ -32,6 +36,7 @@ void PendingItems::reset()
     mustScan_.clear();
     created_.clear();
     moved_.clear();
+    emptied_.clear();
     open_.clear();
     inBackup_.clear();
 }
@@ -77,10 +82,20 @@ void PendingItems::dropLookUpsBelowChangedFolders(const PendingEvents& events)
     PathSet folders;
     for (const std::string& path : dirty_) {
         const std::optional<PathSummary> summary = events.summary(path);
+        if (summary && containsAny(summary->kinds, EventKind::renamed | EventKind::removed) &&
+            !beginsWithCreation(*summary))
+            emptied_.emplace(parentOrEmpty(path));
+    }
+    for (const std::string& path : dirty_) {
+        const std::optional<PathSummary> summary = events.summary(path);
         if (!summary || !containsAny(summary->kinds, EventKind::directory) ||
             !containsAny(summary->kinds, EventKind::renamed | EventKind::removed))
             continue;
-        const bool isNewlyMoved = containsAny(summary->kinds, EventKind::renamed) && moved_.insert(path).second;
+        // A folder that left the volume as a whole took along what it held; one that was deleted was emptied before.
+        const bool isMadeAgain = containsAll(summary->kinds, EventKind::removed | EventKind::created) &&
+                                 !beginsWithCreation(*summary) && !emptied_.contains(path);
+        const bool isNewlyMoved =
+            (containsAny(summary->kinds, EventKind::renamed) || isMadeAgain) && moved_.insert(path).second;
         const auto known = existence_.find(path);
         if (isNewlyMoved || known == existence_.end() || known->second.at < summary->lastID)
             folders.insert(path);
@@ -131,6 +146,7 @@ void PendingItems::update(const std::string& path, const Context& context)
         !created_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return created_.contains(folder); });
     evidence.isInsideMoved =
         !moved_.empty() && anyFolderAbove(path, [&](std::string_view folder) { return moved_.contains(folder); });
+    evidence.isReplaced = moved_.contains(path);
     evidence.now = lookUp(*events, context.lookup);
     if (const auto held = inBackup_.find(path); held != inBackup_.end())
         evidence.inBackup = held->second;

@@ -71,7 +71,8 @@ private:
     PathSet untimed_;      // they may get a time from new samples
     PathSet mustScan_;
     PathSet created_;            // folders, since the backup
-    PathSet moved_;              // moved folders, by old and by new path
+    PathSet moved_;              // moved folders, by old and by new path, and those that left and were made again
+    PathSet emptied_;            // folders that have lost an item that the backup holds
     std::set<std::string> open_; // in the order in which they are asked for
     PathMap<std::optional<FileStat>> inBackup_;
     EventTimeMap::Signature clock_{};

@@ -151,6 +151,22 @@ TEST_F(Agreement, TellsExclusionsWithoutLocalSnapshots)
     EXPECT_THAT(machine.localSnapshots(), IsEmpty());
 }
 
+TEST_F(Agreement, TellsOfAFolderThatLeftAndWasMadeAgain)
+{
+    for (const char* file : {"kept.txt", "gone.txt", "Gone/inside.txt", "Made again/old.txt"})
+        machine.write(concat("Documents/F/", file), "one");
+    backUp();
+    machine.move("Documents/F", machine.folder() + "/elsewhere");
+    for (const char* file : {"kept.txt", "new.txt", "Made again/new.txt"})
+        machine.write(concat("Documents/F/", file), "another");
+    EXPECT_THAT(backUp(), testing::Contains(Pair("Documents/F", "changed"))) << "what it held left without events";
+
+    machine.remove("Documents/F");
+    machine.write("Documents/F/kept.txt", "one more");
+    EXPECT_THAT(backUp(), ElementsAre(Pair("Documents/F/Made again", "removed"),
+                              Pair("Documents/F/kept.txt", "changed"), Pair("Documents/F/new.txt", "removed")));
+}
+
 /// Takes from root what it may do beyond the permissions of a file, as long as it lives.
 class OrdinaryRights {
 public:

@@ -134,6 +134,22 @@ TEST_F(PendingOnMachine, IsWhatTheNextBackupWillHold)
     }
 }
 
+TEST_F(PendingOnMachine, AFolderThatIsMadeAgainIsNotNew)
+{
+    for (const char* file : {"kept.txt", "gone.txt", "Gone/inside.txt", "Made again/old.txt"})
+        machine.write(platform::concat("Documents/F/", file), "one");
+    const PracticeBackup newest = machine.backUp();
+    machine.move("Documents/F", machine.folder() + "/elsewhere");
+    for (const char* file : {"kept.txt", "new.txt", "Made again/new.txt"})
+        machine.write(platform::concat("Documents/F/", file), "another");
+    const Changes told = pending(newest);
+    EXPECT_EQ(told, difference(newest, machine.backUp()));
+    const std::string folder = JournalPath::realPath(machine.path("Documents/F"));
+    EXPECT_EQ(told, Changes({{folder, "changed"}}));
+    for (const BrowseChange& change : snapshot(newest)->changes)
+        EXPECT_EQ(change.kind == BrowseChange::Kind::added, change.name().starts_with("new")) << change.path;
+}
+
 TEST_F(PendingOnMachine, KnowsWhereThingsWereMovedFrom)
 {
     machine.write("Documents/a.txt", "one");
