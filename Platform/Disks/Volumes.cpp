@@ -38,58 +38,42 @@ bool isUUID(std::string_view text)
 
 std::string identityOf(const std::string& volume) { return readMark(volume, volumeMark); }
 
-/// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a process of its own asks first.
-/// While that one waits, it holds a lock, and nobody else asks.
-bool answers(const Disk& disk)
+/// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a process of its own looks for the
+/// volume's mark. While that one waits, it holds a lock, and nobody else asks.
+bool askWhetherThere(const Disk& disk)
 {
     constexpr double patience = 10; // seconds
-    constexpr std::int32_t isWaiting = 75;
     const std::string mark = paths::append(snapshotFolderOf(disk.point), volumeMark);
     const std::string lock = machine::path(concat("/private/var/asked-", disk.volumeUUID));
     try {
-        const std::optional<std::int32_t> exitCode =
-            launchProgram("flock", {"-w", "2", "-E", concat(isWaiting), lock, "cat", "--", mark}, patience);
-        return exitCode && *exitCode != isWaiting;
+        return launchProgram("flock", {"-w", "2", lock, "grep", "-qxF", "--", disk.volumeUUID, mark}, patience) == 0;
     } catch (const std::runtime_error&) {
-        return true; // without a process to ask there is only the direct way
+        return disk.isAttached(); // no process can be had now
     }
 }
 
 /// Remembers the answer for a moment, since `refresh` is called often.
-bool hasAnswered(const Disk& disk)
+bool answersThatItIsThere(const Disk& disk)
 {
     using Clock = std::chrono::steady_clock;
     struct Answer {
-        bool isGood;
+        bool isThere;
         Clock::time_point until;
     };
     static auto& lock = *new std::mutex;
-    static auto& known = *new std::map<std::string, Answer>; // by mount point
+    static auto& known = *new std::map<std::string, Answer>; // by volume and mount point
     constexpr std::chrono::seconds validity{10};
 
+    const std::string key = concat(disk.volumeUUID, disk.point);
     {
         const std::lock_guard guard(lock);
-        if (const auto answer = known.find(disk.point); answer != known.end() && Clock::now() < answer->second.until)
-            return answer->second.isGood;
+        if (const auto answer = known.find(key); answer != known.end() && Clock::now() < answer->second.until)
+            return answer->second.isThere;
     }
-    const bool isGood = answers(disk);
+    const bool isThere = askWhetherThere(disk);
     const std::lock_guard guard(lock);
-    known[disk.point] = {isGood, Clock::now() + validity};
-    return isGood;
-}
-
-bool isThere(const Disk& disk)
-{
-    if (mayStopAnswering(disk.point) && !hasAnswered(disk))
-        return false;
-    try {
-        return identityOf(disk.point) == disk.volumeUUID;
-    } catch (const SystemError& error) {
-        const bool isOurTrouble = error.number() == EMFILE || error.number() == ENFILE || error.number() == ENOMEM;
-        return isOurTrouble && disk.isAttached();
-    } catch (const DiskError&) {
-        return false;
-    }
+    known[key] = {isThere, Clock::now() + validity};
+    return isThere;
 }
 
 /// The volume's UUID; a folder that has none yet gets `proposed`.
@@ -217,6 +201,20 @@ void detachIn(DiskRegistry& registry, Disk& disk)
 }
 
 } // namespace
+
+bool isThere(const Disk& disk)
+{
+    if (mayStopAnswering(disk.point))
+        return answersThatItIsThere(disk);
+    try {
+        return identityOf(disk.point) == disk.volumeUUID;
+    } catch (const SystemError& error) {
+        const bool isOurTrouble = error.number() == EMFILE || error.number() == ENFILE || error.number() == ENOMEM;
+        return isOurTrouble && disk.isAttached();
+    } catch (const DiskError&) {
+        return false;
+    }
+}
 
 std::string readMark(const std::string& volume, const char* name)
 {

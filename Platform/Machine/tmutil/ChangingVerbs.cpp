@@ -12,6 +12,7 @@
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Platform/Machine/Schedule.h"
+#include "Platform/Machine/StallWatch.h"
 #include "Platform/Machine/tmutil/Verbs.h"
 
 #include <algorithm>
@@ -77,7 +78,9 @@ void startBackup(const Arguments& arguments)
         events::currentPosition(); // starts the event service if need be: from the backup it would inherit the priority
         yieldToOthers();
     }
+    StallWatch watch;
     options.onStep = [&](const std::string& phase, const CopyProgress&) {
+        watch.noteStep();
         if (background && phase != phase::starting)
             background->announceStart();
     };

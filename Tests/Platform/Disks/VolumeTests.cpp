@@ -2,8 +2,11 @@
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/StallWatch.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/mount.h>
@@ -74,11 +77,22 @@ TEST(AdoptedFolder, HoldsUpNoBackupToAnotherDiskWhenItsServerHasGone)
     machine.write("a", "a");
     const std::string share = machine.path("../share");
     machine.makeFolder(share);
-    timemachine::addDestination(share);
+    const std::string id = timemachine::addDestination(share).id;
     machine.addDisk("Backups");
+    auto status = std::make_optional<timemachine::BackupStatus>();
+    status->setDestination(id, share);
+    std::atomic<bool> isGivenUp = false;
+    const timemachine::StallWatch watch([&] { isGivenUp = true; }, 0.001);
+    ::usleep(100'000);
+    EXPECT_FALSE(isGivenUp) << "a backup may take long over a step";
+
     const DeadShare dead(share);
     if (!dead)
         GTEST_SKIP() << "this user may not mount";
+    for (int tries = 0; !isGivenUp && tries < 6000; ++tries)
+        ::usleep(10'000);
+    EXPECT_TRUE(isGivenUp);
+    status.reset();
     const ProcessResult result = machine.tmutil({"startbackup", "--auto", "--block"});
     EXPECT_EQ(result.exitCode, 0) << result.errors;
     EXPECT_EQ(machine.backups("Backups").size(), 1u);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/Threads/SerialQueue.h"
+
+#include <atomic>
+#include <functional>
+
+namespace platform::timemachine {
+
+/// Looks after this process's backup. Whoever writes to a server that has gone may wait for ever, beyond any signal,
+/// and with him all later backups, to whichever disk.
+class StallWatch {
+public:
+    /// `end` is called once the backup has made no step, and its destination has not been there, for `mostLooks`.
+    explicit StallWatch(std::function<void()> end = endProcess, double secondsBetweenLooks = 60);
+
+    void noteStep() { hasStepped_ = true; }
+
+private:
+    static constexpr int mostLooks = 15;
+
+    /// Reports the failure and lets go of the machine's locks, though a thread may never end.
+    [[noreturn]] static void endProcess();
+    void look();
+
+    const std::function<void()> end_;
+    const double secondsBetweenLooks_;
+    std::atomic<bool> hasStepped_ = false;
+    int lostLooks_ = 0;
+    SerialQueue queue_{"stall watch"};
+};
+
+} // namespace platform::timemachine
