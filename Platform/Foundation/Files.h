@@ -82,12 +82,15 @@ std::string linkTarget(const std::string& path);
 /// A path that leads to an open item for as long as it is open, wherever the item is moved meanwhile.
 std::string pathThrough(const Descriptor& item);
 
-/// A live item's identity on its device. Unlike an inode number, it is never reused. It is made of the kernel's file
-/// handle, which joins the inode with its generation; only where a file system has no handles it is the plain inode.
-/// The event stream reports the same number. Nothing where the item cannot be read. All 64 bits count.
+/// A live item's identity on its device. Unlike an inode number, it is never reused where `hasLastingIdentities`. It is
+/// made of the kernel's file handle, which joins the inode with its generation; only where a file system has no handles
+/// it is the plain inode. The event stream reports the same number. Nothing where the item cannot be read. All 64 bits
+/// count.
 std::optional<std::uint64_t> identity(const std::string& path);
 /// For the item `name` of an open folder.
 std::optional<std::uint64_t> identity(int folder, const char* name);
+/// Whether the file system of `folder` is known never to give a deleted file's identity to another one.
+bool hasLastingIdentities(const std::string& folder);
 /// The identity for a file handle that the kernel reports (`file_handle.handle_type` and `f_handle`).
 std::uint64_t identityOfHandle(int type, std::string_view handle);
 

@@ -1,10 +1,14 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <iterator>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #ifndef AT_HANDLE_FID
 #define AT_HANDLE_FID 0x200 // newer than this system's headers
@@ -51,6 +55,21 @@ std::optional<std::uint64_t> identity(int folder, const char* name)
     if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0)
         return std::nullopt;
     return status.st_ino;
+}
+
+bool hasLastingIdentities(const std::string& folder)
+{
+    HandleBuffer buffer;
+    buffer.head.handle_bytes = MAX_HANDLE_SZ;
+    int mount = 0;
+    struct statfs status;
+    if (::name_to_handle_at(AT_FDCWD, folder.c_str(), &buffer.head, &mount, 0) != 0 ||
+        ::statfs(folder.c_str(), &status) != 0)
+        return false;
+    // Others give handles without a generation, or number their files anew at each mount.
+    constexpr std::uint32_t types[] = {
+        EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC, TMPFS_MAGIC};
+    return std::ranges::find(types, static_cast<std::uint32_t>(status.f_type)) != std::end(types);
 }
 
 } // namespace platform::files

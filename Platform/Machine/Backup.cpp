@@ -13,6 +13,7 @@
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/DiskFitness.h"
 #include "Platform/Machine/EventAgreement.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/FileLoss.h"
@@ -158,6 +159,8 @@ public:
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
         disks::requireInPlace(disk_);
+        if (const std::optional<std::string> reason = whyUnfitForBackups(disk_.point))
+            throw BackupError(*reason);
         removeUnfinishedBackups(disk_.point);
         claimVolume(disk_.point);
 
@@ -231,8 +234,11 @@ private:
         snapshotDate_ = options_.at ? *options_.at - givenSnapshotAge : Time::now();
         const auto run = [&](TreeCopy copy) {
             copy.onProgress = [&](const CopyProgress& progress) { step(progress); };
+            const bool needsLiveItems = !files::hasLastingIdentities(copy.target);
             CopyResult result = copyLiveFiles(std::move(copy));
             expectedItems_ = result.record.size();
+            if (needsLiveItems)
+                liveItems_ = result.record;
             return std::move(result.record);
         };
         try {
@@ -272,6 +278,11 @@ private:
         disks::requireInPlace(disk_);
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const StoredBackup* const earlier = newestBackup(backups, now());
+        std::vector<std::string> spared;
+        for (const StoredBackup& backup : sparedBackups(disk_.point, now())) {
+            if (earlier && backup.name != earlier->name)
+                spared.insert(spared.begin(), paths::append(backup.folder, dataFolder));
+        }
         const CopyRecord record = CopyRecord::read(recordFile());
         const Exclusions exclusions(BackupPreferences::read());
         if (!snapshot_)
@@ -282,13 +293,17 @@ private:
             .place = snapshot_ ? "" : machine::dataVolumeFolder(),
             .earlier = earlier ? paths::append(earlier->folder, dataFolder) : "",
             .earlierItems = earlier && record.copy() == earlier->name ? &record : nullptr,
+            .furtherEarlier = spared,
             .exclusions = snapshot_ ? nullptr : &exclusions,
+            .liveItems = &liveItems_,
             .onProgress = [&](const CopyProgress& progress) { noteCopying(progress); },
         };
 
         enter(phase::sizingChanges);
-        const Space estimate = copy.measure([&] { stopIfRequested(); }) + spareSpace;
-        Space needed = estimate;
+        const auto measure = [&] {
+            return copy.measure(spareSpace, freeSpace(disk_.point), [&] { stopIfRequested(); });
+        };
+        Space needed = measure();
         for (int attempt = 1;; ++attempt) {
             requireRoom(needed);
             const Space available = freeSpace(disk_.point);
@@ -298,11 +313,21 @@ private:
             } catch (const SystemError& error) {
                 if (!disks::isOutOfSpace(error) || attempt == attemptsOnFullDisk)
                     throw;
-                // The estimate was too low, and would be at every later backup: ask for more of what has run out.
                 const bool lacksInodes = freeSpace(disk_.point).inodes == 0;
-                needed = lacksInodes ? Space{needed.bytes, available.inodes + estimate.inodes}
-                                     : Space{available.bytes + estimate.bytes / 2, needed.inodes};
                 work_.reset();
+                // The file system may need a little more than was measured, and would at every later backup: ask for
+                // more of what has run out. But where twice the measure was free, something else fills the disk, and
+                // old backups would be deleted in vain, again at each retry.
+                const Space measured = needed = measure();
+                const auto more = [](std::int64_t had, std::int64_t wanted) {
+                    return std::clamp(had + wanted / 2, wanted, 2 * wanted);
+                };
+                if (lacksInodes)
+                    needed.inodes = more(available.inodes, measured.inodes);
+                else
+                    needed.bytes = more(available.bytes, measured.bytes);
+                if (needed.fitsIn(available))
+                    throw;
             }
         }
         // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
@@ -472,6 +497,7 @@ private:
     disks::SnapshotHold snapshotHold_;
     Time snapshotDate_;
     std::size_t expectedItems_ = 0;
+    CopyRecord liveItems_; // that the snapshot was made of, where its own identities don't last
     CopyProgress progress_;
     CopyRecord made_;
     events::Position start_;

@@ -1,8 +1,9 @@
 #include "Platform/Machine/DiskFitness.h"
 
 #include "Platform/Disks/FolderEntries.h"
-#include "Platform/Foundation/Paths.h"
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/NewTree.h"
 
 #include <cerrno>
@@ -13,9 +14,18 @@
 namespace platform::timemachine {
 namespace {
 
+/// Passes on the outcome of a trial, unless the disk was too full for it.
+bool decided(bool hasWorked)
+{
+    if (const SystemError error(errno, "cannot try out the disk"); !hasWorked && disks::isOutOfSpace(error))
+        throw error;
+    return hasWorked;
+}
+
 bool createsFile(int folder, const char* name)
 {
-    return static_cast<bool>(Descriptor(::openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)));
+    return decided(
+        static_cast<bool>(Descriptor(::openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600))));
 }
 
 /// What the file system of an empty folder can't keep. Throws `SystemError` if the folder can't be written at all.
@@ -31,9 +41,9 @@ std::vector<std::string> missingAbilities(const std::string& path)
     const timespec times[] = {time, time};
 
     std::vector<std::string> missing;
-    if (::linkat(folder, "file", folder, "hard link", 0) != 0)
+    if (!decided(::linkat(folder, "file", folder, "hard link", 0) == 0))
         missing.push_back("hard links");
-    if (::symlinkat("file", folder, "symbolic link") != 0)
+    if (!decided(::symlinkat("file", folder, "symbolic link") == 0))
         missing.push_back("symbolic links");
     if (!createsFile(folder, "FILE") || !createsFile(folder, "a:b?\xff"))
         missing.push_back("every file name");
@@ -49,13 +59,15 @@ std::vector<std::string> missingAbilities(const std::string& path)
 std::optional<std::string> whyUnfitForBackups(const std::string& folder)
 {
     try {
-        const NewTree trial(paths::append(folder, concat(".trial-", newUUID())));
+        const NewTree trial(unfinishedBackupFolder(folder, Time::now()));
         const std::vector<std::string> missing = missingAbilities(trial.path());
         if (missing.empty())
             return std::nullopt;
         return concat("The disk of ", folder, " can't hold backups: its file system doesn't keep ", join(missing, ", "),
             ". Use a disk with a Linux file system, such as ext4.");
     } catch (const SystemError& error) {
+        if (disks::isOutOfSpace(error) && !backupsOn(folder).empty())
+            return std::nullopt;
         return concat("Backups can't be written to ", folder, ": ", errorText(error.number()), ".");
     }
 }

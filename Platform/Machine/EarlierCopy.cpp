@@ -1,32 +1,55 @@
 #include "Platform/Machine/EarlierCopy.h"
 
 #include "Platform/Disks/FolderEntries.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Machine/ItemCopying.h"
 
 #include <fcntl.h>
 
 namespace platform::timemachine {
+namespace {
 
-EarlierCopy::EarlierCopy(const std::string& root, const CopyRecord* record)
-    : root_(disks::openSubfolder(AT_FDCWD, root.c_str())), record_(record)
-{}
-
-std::optional<CopyRecord::Found> EarlierCopy::recorded(std::uint64_t identity) const
+/// Where a copy has the home folder. In place of a folder that is missing there, its parent's only entry counts: the
+/// home folder of the same person's earlier user name.
+std::string homeIn(int root, const std::string& home)
 {
-    return record_ ? record_->find(identity) : std::nullopt;
+    std::string found;
+    Descriptor folder = disks::openSubfolder(root, ".");
+    for (std::string name : split(home, '/')) {
+        Descriptor next = disks::openSubfolder(folder.get(), name.c_str());
+        if (const auto entries = next ? std::nullopt : disks::folderEntries(folder.get());
+            entries && entries->size() == 1) {
+            name = entries->front().name;
+            next = disks::openSubfolder(folder.get(), name.c_str());
+        }
+        if (!next)
+            return home;
+        folder = std::move(next);
+        found.append(found.empty() ? "" : "/").append(name);
+    }
+    return found;
 }
+
+} // namespace
+
+EarlierCopy::EarlierCopy(const std::string& root, std::string home)
+    : root_(disks::openSubfolder(AT_FDCWD, root.c_str())),
+      home_(std::move(home)),
+      homeHere_(root_ && !home_.empty() ? homeIn(root_.get(), home_) : home_)
+{}
 
 std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path, const struct stat& source)
 {
     const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
     if (root_ && folderPath_ != path.substr(0, nameStart)) {
         folderPath_ = path.substr(0, nameStart);
-        folder_ = disks::openFolderBelow(root_.get(), *folderPath_);
+        const bool isElsewhere = home_ != homeHere_ && folderPath_->starts_with(home_ + "/");
+        folder_ = disks::openFolderBelow(
+            root_.get(), isElsewhere ? homeHere_ + folderPath_->substr(home_.size()) : *folderPath_);
     }
-    File file{folder_.get(), std::string(path.substr(nameStart))};
-    struct stat copy;
-    if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &copy, AT_SYMLINK_NOFOLLOW) != 0 ||
-        !hasMetadataOf(copy, source))
+    File file{folder_.get(), std::string(path.substr(nameStart)), {}};
+    if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &file.status, AT_SYMLINK_NOFOLLOW) != 0 ||
+        !hasMetadataOf(file.status, source))
         return std::nullopt;
     return file;
 }

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/xattr.h>
@@ -13,6 +14,10 @@
 
 namespace platform::timemachine {
 namespace {
+
+/// File systems take timestamps from a coarse clock: a file that changed this recently can change again under the same
+/// ctime.
+constexpr std::int64_t clockStep = 20'000'000;
 
 /// Extended attributes of an open file or folder: the user's own and the access lists.
 std::vector<std::pair<std::string, std::string>> attributesOf(int item)
@@ -79,6 +84,27 @@ std::int64_t inNanoseconds(const timespec& time)
     // Unsigned, so that a date beyond the year 2262 wraps around instead of overflowing.
     return static_cast<std::int64_t>(
         static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<std::uint64_t>(time.tv_nsec));
+}
+
+struct stat statusOf(int item)
+{
+    struct stat status;
+    if (::fstat(item, &status) != 0)
+        throw Unreadable{errno};
+    return status;
+}
+
+std::int64_t trustedChangeTime(const struct stat& status)
+{
+    timespec now;
+    ::clock_gettime(CLOCK_REALTIME, &now);
+    const std::int64_t changed = inNanoseconds(status.st_ctim);
+    return inNanoseconds(now) - changed < clockStep ? 0 : changed;
+}
+
+Descriptor openForReading(int folder, const char* name)
+{
+    return Descriptor(::openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
 }
 
 bool hasMetadataOf(const struct stat& copy, const struct stat& source)

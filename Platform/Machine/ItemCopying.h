@@ -24,6 +24,15 @@ struct Unwritable {
 
 std::int64_t inNanoseconds(const timespec& time);
 
+/// The status of an open item of the source.
+struct stat statusOf(int item);
+
+/// The ctime, or 0 if it wouldn't show the file's next change.
+std::int64_t trustedChangeTime(const struct stat& status);
+
+/// Invalid if the item can't be opened, or is a link.
+Descriptor openForReading(int folder, const char* name);
+
 /// Whether `copy` has the type, size, modification time, mode and owner that a copy of `source` gets.
 bool hasMetadataOf(const struct stat& copy, const struct stat& source);
 

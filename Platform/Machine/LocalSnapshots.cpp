@@ -93,7 +93,8 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
         if (older.tree != copy.earlier)
             dispensable.push_back(older.tree);
     }
-    if (!makeRoom(localFolder(), copy.measure(options.whileMeasuring) + copy.keepsFree, dispensable))
+    const Space needed = copy.measure(copy.keepsFree, freeSpace(localFolder()), options.whileMeasuring);
+    if (!makeRoom(localFolder(), needed, dispensable))
         throw SystemError(ENOSPC, "cannot make a local snapshot");
 
     NewTree target(copy.target);

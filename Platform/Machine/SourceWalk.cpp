@@ -1,19 +1,38 @@
 #include "Platform/Machine/SourceWalk.h"
 
 #include "Platform/Foundation/DeepPath.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Exclusions.h"
-#include "Platform/Machine/ItemCopying.h"
 
 #include <cerrno>
 #include <fcntl.h>
 
 namespace platform::timemachine {
+namespace {
+
+std::unordered_map<std::string_view, CopyRecord::Item> itemsByPath(const CopyRecord* record)
+{
+    std::unordered_map<std::string_view, CopyRecord::Item> items;
+    for (std::size_t index = 0; record && index < record->size(); ++index)
+        items.emplace((*record)[index].path, (*record)[index].item);
+    return items;
+}
+
+/// When the file at `path` was last changed; 0 if that is unknown.
+std::int64_t changeAt(const std::unordered_map<std::string_view, CopyRecord::Item>& items, std::string_view path)
+{
+    const auto item = items.find(path);
+    return item == items.end() ? 0 : item->second.changed;
+}
+
+} // namespace
 
 SourceWalk::SourceWalk(const TreeCopy& copy)
-    : exclusions_(copy.exclusions),
+    : copy_(copy),
+      exclusions_(copy.exclusions),
       root_(disks::openSubfolder(AT_FDCWD, copy.source.c_str())),
-      earlier_(copy.earlier, copy.earlierItems),
+      hasLastingIdentities_(files::hasLastingIdentities(copy.source)),
       sourcePath_(copy.source == "/" ? "" : copy.source),
       copyPath_(copy.place.empty() ? "" : copy.place.substr(1))
 {
@@ -22,6 +41,14 @@ SourceWalk::SourceWalk(const TreeCopy& copy)
     if (!root_ || !info)
         throw SystemError(info ? EACCES : error, concat("cannot open ", copy.source));
     device_ = info->device;
+    const std::string home = machine::dataVolumeFolder().substr(1);
+    earlier_.emplace_back(copy.earlier, home);
+    for (const std::string& further : copy.furtherEarlier)
+        earlier_.emplace_back(further, home);
+    if (!hasLastingIdentities_) {
+        earlierItems_ = itemsByPath(copy.earlierItems);
+        liveItems_ = itemsByPath(copy.liveItems);
+    }
 }
 
 SourceWalk::Step::Step(SourceWalk& walk, std::string_view relativePath)
@@ -55,9 +82,15 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
 
     if (!S_ISDIR(mode)) {
         item.identity = files::identity(folder, name).value_or(item.status.st_ino);
-        if (const std::optional<CopyRecord::Found> known = earlier_.recorded(item.identity)) {
+        const auto known = copy_.earlierItems ? copy_.earlierItems->find(item.identity) : std::nullopt;
+        if (hasLastingIdentities_ && known) {
             item.earlierPath = known->path;
             item.isUnchanged = !exclusions_ || known->item.changed == inNanoseconds(item.status.st_ctim);
+        } else if (!hasLastingIdentities_) {
+            item.movedFrom = known && known->path != copyPath_ ? known->path : "";
+            item.liveChange = changeAt(liveItems_, copyPath_);
+            const std::int64_t changed = exclusions_ ? inNanoseconds(item.status.st_ctim) : item.liveChange;
+            item.isUnchanged = changed != 0 && changed == changeAt(earlierItems_, copyPath_);
         }
     }
     // Marking a file changes its ctime. A link's attributes are kept elsewhere, and don't.
@@ -65,6 +98,73 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
     if (mayBeMarked && Exclusions::isMarked(sourcePath_))
         return std::nullopt;
     return item;
+}
+
+SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const Item& item, bool comparesContents)
+{
+    Match match;
+    const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
+        std::optional<EarlierCopy::File> file = copy.find(path, item.status);
+        if (!file)
+            return false;
+        if (isProven || (comparesContents && hasKnownContentsOf(*file, folder, name, item.status))) {
+            match = {.file = std::move(file)};
+            return true;
+        }
+        match.isOpen = !comparesContents;
+        match.hasOtherContents = match.hasOtherContents || &copy == &earlier_.front();
+        return false;
+    };
+    if (matches(earlier_.front(), item.earlierPath, item.isUnchanged) ||
+        (!item.movedFrom.empty() && matches(earlier_.front(), item.movedFrom, false)))
+        return match;
+    for (std::size_t further = 1; further < earlier_.size(); ++further) {
+        if (matches(earlier_[further], copyPath_, false))
+            break;
+    }
+    return match;
+}
+
+/// What one walk has compared, the next one needn't read again.
+bool SourceWalk::hasKnownContentsOf(
+    const EarlierCopy::File& copy, int folder, const char* name, const struct stat& status)
+{
+    if (!S_ISREG(status.st_mode))
+        return hasContentsOf(copy.folder, copy.name.c_str(), folder, name, status);
+    const std::int64_t changed = trustedChangeTime(status); // asked before the contents are read
+    Comparison& known = (*copy_.compared)[{copyPath_, copy.status.st_ino}];
+    if (known.changed == 0 || known.changed != changed)
+        known = {changed, hasContentsOf(copy.folder, copy.name.c_str(), folder, name, status)};
+    return known.areEqual;
+}
+
+bool SourceWalk::hasContentsOf(
+    int copyFolder, const char* copy, int folder, const char* name, const struct stat& status)
+{
+    try {
+        if (S_ISLNK(status.st_mode))
+            return readLink(folder, name) == readLink(copyFolder, copy);
+        const Descriptor file = openFile(folder, name);
+        const Descriptor other = openForReading(copyFolder, copy);
+        return other && contents_.areEqual(file.get(), other.get()) &&
+               inNanoseconds(statusOf(file.get()).st_ctim) == inNanoseconds(status.st_ctim);
+    } catch (const Unreadable&) {
+        return false; // it may be the earlier copy that is damaged
+    }
+}
+
+Descriptor SourceWalk::openFile(int folder, const char* name) const
+{
+    Descriptor file = openForReading(folder, name);
+    if (!file)
+        throw Unreadable{errno};
+    if (!S_ISREG(statusOf(file.get()).st_mode))
+        throw Unreadable{ENOENT};
+    // A write through a memory mapping updates the file's times only if it dirties a clean page. Starting writeback
+    // cleans the pages, so that any write that this copy misses is noticed by the next one.
+    if (exclusions_)
+        ::sync_file_range(file.get(), 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE);
+    return file;
 }
 
 std::vector<disks::FolderEntry> SourceWalk::list(int folder)

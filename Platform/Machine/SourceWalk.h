@@ -2,23 +2,26 @@
 
 #include "Platform/Disks/FolderEntries.h"
 #include "Platform/Machine/EarlierCopy.h"
+#include "Platform/Machine/ItemCopying.h"
 #include "Platform/Machine/TreeCopy.h"
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <sys/stat.h>
+#include <unordered_map>
+#include <vector>
 
 namespace platform::timemachine {
 
 /// What copying and measuring a tree share: the path of the current item, and the rules that say whether that item is
-/// backed up and whether it has changed.
+/// backed up and which earlier copy of it the new one links to.
 class SourceWalk {
 public:
     /// Throws `SystemError` if the source can't be opened.
     explicit SourceWalk(const TreeCopy& copy);
 
     int root() const { return root_.get(); }
-    EarlierCopy& earlier() { return earlier_; }
 
     /// The current item in the source, absolute.
     const std::string& sourcePath() const { return sourcePath_; }
@@ -42,21 +45,47 @@ public:
     struct Item {
         struct stat status;
         std::uint64_t identity = 0;   // not for folders
-        std::string_view earlierPath; // where the earlier copy may have the file; valid until the next step
-        bool isUnchanged = false;     // proven by the earlier copy's record, without reading the file
+        std::string_view earlierPath; // where the latest copy may have the file; valid until the next step
+        std::string_view movedFrom;   // where it may have the file instead, if the contents agree; empty: nowhere
+        bool isUnchanged = false;     // proven by the latest copy's record, without reading the file
+        std::int64_t liveChange = 0;  // the ctime of the live file that a snapshot's file was copied from; 0: unknown
     };
     /// Looks at the current item, an entry of the open `folder`. Nothing if it is excluded. Throws `Unreadable`; with
     /// EXDEV for another file system, which is not touched.
     std::optional<Item> examine(int folder, const disks::FolderEntry& entry) const;
 
+    /// The earlier copy of a file or link.
+    struct Match {
+        std::optional<EarlierCopy::File> file; // the one to link to
+        bool hasOtherContents = false;         // the latest copy's file of the same size, date and mode differs
+        bool isOpen = false;                   // no match, but comparing contents might have found one
+    };
+    /// Compares contents where nothing else decides, unless `comparesContents` is false.
+    Match findEarlier(int folder, const char* name, const Item& item, bool comparesContents = true);
+
+    /// Whether equal identities prove that two names belong to one file.
+    bool canTrustIdentities() const { return hasLastingIdentities_; }
+    /// Whether the current item has the contents and attributes of `copy`, an item of the same type and size.
+    bool hasContentsOf(int copyFolder, const char* copy, int folder, const char* name, const struct stat& status);
+    /// Opens the current item, a regular file. Throws `Unreadable`.
+    Descriptor openFile(int folder, const char* name) const;
+
     /// The entries of an open folder. Throws `Unreadable`.
     static std::vector<disks::FolderEntry> list(int folder);
 
 private:
+    bool hasKnownContentsOf(const EarlierCopy::File& copy, int folder, const char* name, const struct stat& status);
+
+    const TreeCopy& copy_;
     const Exclusions* const exclusions_;
     const Descriptor root_;
+    const bool hasLastingIdentities_;
     std::uint64_t device_ = 0;
-    EarlierCopy earlier_;
+    std::vector<EarlierCopy> earlier_; // the latest copy first
+    /// By path, only where identities don't last.
+    std::unordered_map<std::string_view, CopyRecord::Item> earlierItems_;
+    std::unordered_map<std::string_view, CopyRecord::Item> liveItems_;
+    FileContents contents_;
     std::string sourcePath_;
     std::string copyPath_;
 };

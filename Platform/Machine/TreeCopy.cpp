@@ -18,37 +18,12 @@ namespace platform::timemachine {
 namespace {
 
 constexpr int copyAttempts = 3;
-/// File systems take timestamps from a coarse clock: a file that changed this recently can change again under the same
-/// ctime.
-constexpr std::int64_t clockStep = 20'000'000;
 constexpr std::int64_t bytesBetweenChecks = 1 << 20; // of the free space, and for a request to stop
 constexpr std::int64_t bytesOfAnItem = 4096;
-
-/// The ctime for the record, or 0 if it wouldn't show the file's next change.
-std::int64_t trustedChangeTime(const struct stat& status)
-{
-    timespec now;
-    ::clock_gettime(CLOCK_REALTIME, &now);
-    const std::int64_t changed = inNanoseconds(status.st_ctim);
-    return inNanoseconds(now) - changed < clockStep ? 0 : changed;
-}
 
 CopyRecord::Item recordOf(const struct stat& status, std::uint64_t identity)
 {
     return {identity, status.st_size, inNanoseconds(status.st_mtim), trustedChangeTime(status), status.st_mode};
-}
-
-struct stat statusOf(int source)
-{
-    struct stat status;
-    if (::fstat(source, &status) != 0)
-        throw Unreadable{errno};
-    return status;
-}
-
-Descriptor openForReading(int folder, const char* name)
-{
-    return Descriptor(::openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
 }
 
 /// Whether the item was deleted or replaced by another kind of item after its folder was listed.
@@ -188,48 +163,49 @@ private:
     void copyFileOrLink(int source, int target, const char* name, const SourceWalk::Item& item)
     {
         const auto first = hardLinks_.find(item.identity);
-        const bool isLinked = first != hardLinks_.end() && linkWithinCopy(first->second.path, target, name);
-        const CopyRecord::Item made = isLinked ? first->second.item : linkOrCopy(source, target, name, item);
+        const bool isLinked =
+            first != hardLinks_.end() && linkWithinCopy(first->second.path, source, target, name, item);
+        CopyRecord::Item made = isLinked ? first->second.item : linkOrCopy(source, target, name, item);
+        if (!copy_.exclusions)
+            made.changed = item.liveChange;
         result_.record.add(made, walk_.copyPath());
-        if (item.status.st_nlink > 1)
-            hardLinks_.try_emplace(item.identity, FirstLink{made, walk_.copyPath()});
+        // A file that can take no more links has been copied once more, and further names are linked to the new copy.
+        if (item.status.st_nlink > 1 && !isLinked)
+            hardLinks_.insert_or_assign(item.identity, FirstLink{made, walk_.copyPath()});
     }
 
-    bool linkWithinCopy(const std::string& path, int target, const char* name) const
+    bool linkWithinCopy(const std::string& path, int source, int target, const char* name, const SourceWalk::Item& item)
     {
         const DeepPath existing(targetRoot_.get(), path);
-        return ::linkat(existing.folder(), existing.rest(), target, name, 0) == 0;
+        return (walk_.canTrustIdentities() || isCopy(existing, source, name, item)) &&
+               ::linkat(existing.folder(), existing.rest(), target, name, 0) == 0;
+    }
+
+    bool isCopy(const DeepPath& existing, int source, const char* name, const SourceWalk::Item& item)
+    {
+        struct stat copy;
+        if (::fstatat(existing.folder(), existing.rest(), &copy, AT_SYMLINK_NOFOLLOW) != 0 ||
+            !hasMetadataOf(copy, item.status))
+            return false;
+        const SourceWalk::Match earlier = walk_.findEarlier(source, name, item, false);
+        return (earlier.file && earlier.file->status.st_ino == copy.st_ino) ||
+               walk_.hasContentsOf(existing.folder(), existing.rest(), source, name, item.status);
     }
 
     CopyRecord::Item linkOrCopy(int source, int target, const char* name, const SourceWalk::Item& item)
     {
         CopyRecord::Item made = recordOf(item.status, item.identity);
-        const std::optional<EarlierCopy::File> earlier = walk_.earlier().find(item.earlierPath, item.status);
-        const bool isSame = earlier && (item.isUnchanged || hasSameContents(source, name, item.status, *earlier));
-        if (isSame && ::linkat(earlier->folder, earlier->name.c_str(), target, name, 0) == 0)
+        const SourceWalk::Match earlier = walk_.findEarlier(source, name, item);
+        if (earlier.file && ::linkat(earlier.file->folder, earlier.file->name.c_str(), target, name, 0) == 0)
             return made;
         willWrite(bytesOfAnItem);
         if (S_ISLNK(item.status.st_mode))
             copyLink(source, target, name, item.status);
         else
             made = copyFile(source, target, name, item.identity);
-        made.hasOtherContents = earlier && !isSame;
+        made.hasOtherContents = earlier.hasOtherContents;
         ++result_.progress.copiedFiles;
         return made;
-    }
-
-    bool hasSameContents(int source, const char* name, const struct stat& status, const EarlierCopy::File& earlier)
-    {
-        try {
-            if (S_ISLNK(status.st_mode))
-                return readLink(source, name) == readLink(earlier.folder, earlier.name.c_str());
-            const Descriptor file = openSource(source, name);
-            const Descriptor copy = openForReading(earlier.folder, earlier.name.c_str());
-            return copy && contents_.areEqual(file.get(), copy.get()) &&
-                   inNanoseconds(statusOf(file.get()).st_ctim) == inNanoseconds(status.st_ctim);
-        } catch (const Unreadable&) {
-            return false; // it may be the earlier copy that is damaged
-        }
     }
 
     void copyLink(int source, int target, const char* name, const struct stat& status) const
@@ -250,24 +226,10 @@ private:
         }
     }
 
-    Descriptor openSource(int folder, const char* name) const
-    {
-        Descriptor file = openForReading(folder, name);
-        if (!file)
-            throw Unreadable{errno};
-        if (!S_ISREG(statusOf(file.get()).st_mode))
-            throw Unreadable{ENOENT};
-        // A write through a memory mapping updates the file's times only if it dirties a clean page. Starting writeback
-        // cleans the pages, so that any write that this copy misses is noticed by the next one.
-        if (copy_.exclusions)
-            ::sync_file_range(file.get(), 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE);
-        return file;
-    }
-
     /// A file that changes during every attempt is kept as the last attempt found it.
     CopyRecord::Item copyFile(int source, int target, const char* name, std::uint64_t identity)
     {
-        const Descriptor from = openSource(source, name);
+        const Descriptor from = walk_.openFile(source, name);
         const Descriptor to(::openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!to)
             throw Unwritable{errno};

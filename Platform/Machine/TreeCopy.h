@@ -6,7 +6,10 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace platform::timemachine {
 
@@ -31,6 +34,14 @@ struct CopyResult {
 /// whose own metadata changed.
 using ChangedPaths = std::map<std::string, bool>;
 
+/// What was found out about a file and an earlier copy, so that copying needn't read again what measuring has read.
+struct Comparison {
+    std::int64_t changed = 0; // the file's ctime then; 0: not trustworthy
+    bool areEqual = false;
+};
+/// By the file's path in the copy and the earlier copy's inode.
+using Comparisons = std::map<std::pair<std::string, std::uint64_t>, Comparison>;
+
 /// Copies a tree incrementally. Folders are made anew; a file or link that is unchanged since the earlier copy is
 /// hard-linked to that copy, also when it has moved; everything else is copied with its dates, mode and attributes.
 /// Nothing is ever linked to the source, and no symbolic link is followed in any of the three trees.
@@ -38,10 +49,15 @@ struct TreeCopy {
     std::string source;                       // the folder to copy
     std::string target;                       // the new tree's root; the items arrive at `target` + `place`
     std::string place;                        // "" or "/home/name", the same in both copies
-    std::string earlier;                      // root of the earlier copy on the target's file system; empty: none
-    const CopyRecord* earlierItems = nullptr; // what the earlier copy holds
-    /// Set for live files. Null for a snapshot, which never changes, so that an identity alone proves a file unchanged.
+    std::string earlier;                      // root of the latest copy on the target's file system; empty: none
+    const CopyRecord* earlierItems = nullptr; // what the latest copy holds
+    /// Roots of further copies there. Files that come back to their place in the home folder are linked to these.
+    std::vector<std::string> furtherEarlier;
+    /// Set for live files. Null for a snapshot, which never changes, so that a lasting identity alone proves a file
+    /// unchanged.
     const Exclusions* exclusions = nullptr;
+    /// The live files that a snapshot was made of. Needed only where identities don't last.
+    const CopyRecord* liveItems = nullptr;
     Space keepsFree; // on the target's disk; going below it is ENOSPC
 
     /// Called after every item and during large files; an exception ends the copy.
@@ -49,13 +65,16 @@ struct TreeCopy {
     /// Called after each pass, with a record that is exact only after the first. The paths that it returns, all below
     /// `source`, are copied again in another pass.
     std::function<ChangedPaths(const CopyRecord&)> changedMeanwhile;
+    std::shared_ptr<Comparisons> compared = std::make_shared<Comparisons>();
 
     /// Throws `SystemError` for a failure at the target, which is then left half-made. Items of the source that can't
     /// be read are left out.
     CopyResult run() const;
 
-    /// Estimates the space that `run` needs, from sizes and dates alone. Writes nothing. `onItem` may throw to end it.
-    Space measure(const std::function<void()>& onItem) const;
+    /// The space that `run` needs beside `others`, which is part of the result. If that is more than `room`, contents
+    /// are compared where size and date leave it open whether a file is copied. Writes nothing. `onItem` may throw to
+    /// end it.
+    Space measure(Space others, Space room, const std::function<void()>& onItem) const;
 };
 
 } // namespace platform::timemachine

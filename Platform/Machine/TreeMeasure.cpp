@@ -1,11 +1,10 @@
-#include "Platform/Machine/ItemCopying.h"
 #include "Platform/Machine/SourceWalk.h"
 #include "Platform/Machine/TreeCopy.h"
 
 #include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace platform::timemachine {
 namespace {
@@ -14,6 +13,7 @@ namespace {
 constexpr std::int64_t diskBlock = 4096;
 constexpr std::int64_t longestInlineLink = 59;
 constexpr std::int64_t folderEntryOverhead = 12;
+constexpr std::uint64_t mostLinks = 65'000;
 
 std::int64_t inWholeBlocks(std::int64_t bytes) { return (bytes + diskBlock - 1) / diskBlock * diskBlock; }
 
@@ -27,7 +27,9 @@ std::int64_t bytesOfCopy(const struct stat& file)
 
 class Measurer {
 public:
-    Measurer(const TreeCopy& copy, const std::function<void()>& onItem) : walk_(copy), onItem_(onItem) {}
+    Measurer(const TreeCopy& copy, bool comparesContents, const std::function<void()>& onItem)
+        : walk_(copy), comparesContents_(comparesContents), onItem_(onItem)
+    {}
 
     Space run()
     {
@@ -38,6 +40,8 @@ public:
         }
         return total_;
     }
+
+    bool hasOpenItems() const { return hasOpenItems_; }
 
 private:
     void addFolder(int folder)
@@ -63,21 +67,36 @@ private:
             return;
         if (S_ISDIR(item->status.st_mode))
             return addFolder(disks::openSubfolder(folder, entry.name.c_str()).get());
-        const bool isFurtherLink = item->status.st_nlink > 1 && !linked_.insert(item->identity).second;
-        if (isFurtherLink || walk_.earlier().find(item->earlierPath, item->status))
-            return;
-        if (S_ISLNK(item->status.st_mode) || ::faccessat(folder, entry.name.c_str(), R_OK, AT_EACCESS) == 0)
-            total_ += {bytesOfCopy(item->status), 1};
+        std::uint64_t single = 0;
+        std::uint64_t& linksLeft = item->status.st_nlink > 1 ? linksLeft_[item->identity] : single;
+        if (linksLeft == 0) {
+            const char* const name = entry.name.c_str();
+            const SourceWalk::Match match = walk_.findEarlier(folder, name, *item, comparesContents_);
+            hasOpenItems_ = hasOpenItems_ || match.isOpen;
+            const std::uint64_t links = match.file ? match.file->status.st_nlink : mostLinks;
+            linksLeft = links < mostLinks ? mostLinks - links : mostLinks;
+            const bool isCopied = links >= mostLinks;
+            if (isCopied && (S_ISLNK(item->status.st_mode) || ::faccessat(folder, name, R_OK, AT_EACCESS) == 0))
+                total_ += {bytesOfCopy(item->status), 1};
+        }
+        --linksLeft;
     }
 
     SourceWalk walk_;
+    bool hasOpenItems_ = false;
+    const bool comparesContents_;
     const std::function<void()>& onItem_;
-    std::unordered_set<std::uint64_t> linked_; // files with several hard links that have been counted
+    std::unordered_map<std::uint64_t, std::uint64_t> linksLeft_; // that the copy of a file with several names may get
     Space total_;
 };
 
 } // namespace
 
-Space TreeCopy::measure(const std::function<void()>& onItem) const { return Measurer(*this, onItem).run(); }
+Space TreeCopy::measure(Space others, Space room, const std::function<void()>& onItem) const
+{
+    Measurer quick(*this, false, onItem);
+    const Space most = others + quick.run();
+    return most.fitsIn(room) || !quick.hasOpenItems() ? most : others + Measurer(*this, true, onItem).run();
+}
 
 } // namespace platform::timemachine

@@ -1,0 +1,166 @@
+#include "Examples/PracticeMachine/PracticeMachine.h"
+#include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+/// What a backup links to earlier copies, and what it copies.
+namespace {
+
+/// A file system that numbers its files anew at each mount, as FUSE does. Here a file's number is the sum of its name,
+/// if that is a number, and `shift`.
+std::atomic<bool> numbersAnew = false;
+std::atomic<int> shift = 0;
+
+} // namespace
+
+/// Takes the place of the C library's function in this program.
+extern "C" int name_to_handle_at(int folder, const char* name, file_handle* handle, int* mount, int flags) noexcept
+{
+    using Function = int (*)(int, const char*, file_handle*, int*, int);
+    static const auto original = reinterpret_cast<Function>(::dlsym(RTLD_NEXT, "name_to_handle_at"));
+    if (!numbersAnew)
+        return original(folder, name, handle, mount, flags);
+    const char* const slash = std::strrchr(name, '/');
+    std::int64_t number = 0;
+    if (flags == 0 || !platform::parseNumber(slash ? slash + 1 : name, number)) {
+        errno = EOPNOTSUPP;
+        return -1;
+    }
+    number = (number + shift) % 8;
+    handle->handle_type = 7;
+    handle->handle_bytes = sizeof number;
+    std::memcpy(handle->f_handle, &number, sizeof number);
+    return 0;
+}
+
+using namespace platform;
+using namespace platform::timemachine;
+
+namespace {
+
+const Time old{1'600'000'000};
+
+FileInfo info(const std::string& path) { return files::info(path).value_or(FileInfo()); }
+
+class Linking : public testing::Test {
+protected:
+    Linking() { machine.addDisk("Backups"); }
+    ~Linking() override { numbersAnew = false; }
+
+    void write(const std::string& file, const std::string& contents) const
+    {
+        machine.write(file, contents);
+        machine.setModified(file, old);
+    }
+
+    PracticeMachine machine;
+};
+
+TEST_F(Linking, TrustsNoNumbersThatAreGivenOutAgain)
+{
+    numbersAnew = true;
+    for (int file = 0; file < 8; ++file)
+        write(concat("Scans/", file), concat("scan ", file));
+    machine.backUp();
+    for (const int login : {1, 2}) {
+        shift = login;
+        const PracticeBackup backup = machine.backUp();
+        for (int file = 0; file < 8; ++file)
+            EXPECT_EQ(backup.read(concat("Scans/", file)), concat("scan ", file));
+        EXPECT_EQ(backup.progress.copiedFiles, 0);
+    }
+    machine.move("Scans/3", "Kept/3");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0) << "a moved file is compared and linked";
+    write("Kept/3", "SCAN 3");
+    EXPECT_EQ(machine.backUp().read("Kept/3"), "SCAN 3");
+}
+
+/// The home folder comes back under another user name, or some backups after it was emptied.
+TEST_F(Linking, FindsFilesThatComeBack)
+{
+    const auto writeAll = [&] {
+        write("Pictures/1", "picture");
+        write("thesis", "text");
+    };
+    writeAll();
+    const PracticeBackup full = machine.backUp();
+    machine.remove("Pictures");
+    machine.remove("thesis");
+    machine.backUp();
+    machine.backUp();
+    writeAll();
+    const PracticeBackup after = machine.backUp();
+    EXPECT_EQ(info(after.path("Pictures/1")).inode, info(full.path("Pictures/1")).inode);
+    EXPECT_EQ(after.progress.copiedFiles, 0);
+
+    const std::string renamed = paths::append(paths::parent(machine.home()), "another name");
+    files::createFolders(renamed);
+    ::setenv("CORVANE_DATA_VOLUME", renamed.c_str(), 1);
+    write(renamed + "/Pictures/1", "picture");
+    write(renamed + "/thesis", "TEXT");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 1) << "the thesis has other contents";
+    EXPECT_EQ(info(full.path("Pictures/1")).links, 3);
+}
+
+TEST_F(Linking, CopiesAFileOnceMoreWhenItCanTakeNoFurtherLinks)
+{
+    write("a", "much linked");
+    for (const char* name : {"b", "c", "d"})
+        ASSERT_EQ(::link(machine.path("a").c_str(), machine.path(name).c_str()), 0);
+    const PracticeBackup first = machine.backUp();
+    const std::string links = paths::append(machine.diskFolder("Backups"), "links");
+    files::createFolders(links);
+    constexpr int limit = 65'000;
+    for (int link = 0; ::link(first.path("a").c_str(), concat(links, "/", link).c_str()) == 0; ++link) {
+        if (link > limit)
+            GTEST_SKIP() << "a file system without such a limit";
+    }
+    ASSERT_EQ(errno, EMLINK);
+    files::remove(links + "/0"); // room for one of the four
+
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 1);
+}
+
+class LinkingOnASmallDisk : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (machine.addSmallDisk("Small", 4 << 20).empty())
+            GTEST_SKIP() << "a small disk takes the right to mount";
+    }
+
+    PracticeMachine machine;
+};
+
+/// A file changes so that its size and date stay, and its copy can't fit.
+TEST_F(LinkingOnASmallDisk, DeletesNothingForWhatCanNotFit)
+{
+    machine.write("container", std::string(5 << 19, 'x'));
+    machine.setModified("container", old);
+    for (char letter = 'a'; letter < 'f'; ++letter) {
+        machine.write("draft", std::string(100'000, letter));
+        machine.backUp();
+    }
+    const auto expectFailures = [&] {
+        for (int attempt = 0; attempt < 2; ++attempt)
+            EXPECT_THROW(machine.backUp(), BackupError);
+        EXPECT_EQ(machine.backups("Small").size(), 5u);
+    };
+    files::setAttribute(machine.path("container"), "com.example.colour", "red");
+    expectFailures();
+    files::removeAttribute(machine.path("container"), "com.example.colour");
+    machine.write("container", std::string(5 << 19, 'y'));
+    machine.setModified("container", old);
+    expectFailures();
+}
+
+} // namespace
