@@ -10,6 +10,7 @@
 #include "CorvaneAppModel/FolderOverridesStore.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/Desktop/Dialogs.h"
+#include "Platform/Services/FreeMemory.h"
 #include "Platform/Threads/MainLoop.h"
 #include "Sources/Base/BlockingWork.h"
 #include "Sources/Base/UILanguage.h"
@@ -93,6 +94,7 @@ void AppDelegate::applicationDidFinishLaunching()
     observeSleep();
     connectModel();
     startPendingCount();
+    keepMemoryLow();
     BlockingWork::startThread("Clean up earlier runs", Quality::utility, BrowserWindowController::cleanUpEarlierRuns);
     tasks_.start([this] { return checkWidgetExtension(); });
     model->start();
@@ -165,6 +167,16 @@ void AppDelegate::observeSleep()
     };
     const auto willPowerOff = [this] { model->widget->notePoweringOff(); };
     sleepNotices_.emplace(MainLoop::shared(), platform::SleepNotices::Handlers{didWake, willPowerOff});
+}
+
+/// Indexing runs, counts and the window's lists free most of the memory that they took, in pieces that the allocator
+/// keeps.
+void AppDelegate::keepMemoryLow()
+{
+    memoryTimer_ = platform::RepeatingTimer(120, 30, [] {
+        if (!BrowserWindowController::shared().window())
+            BlockingWork::startThread("Free memory", Quality::background, platform::returnFreeMemory);
+    });
 }
 
 platform::Task<> AppDelegate::checkWidgetExtension()

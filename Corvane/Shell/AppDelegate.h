@@ -6,6 +6,7 @@
 #include "Corvane/Shell/WatchdogModel.h"
 #include "Platform/Interface/Desktop/Application.h"
 #include "Platform/Services/SleepNotices.h"
+#include "Platform/Threads/RepeatingTimer.h"
 #include "Platform/Threads/Task.h"
 #include "WidgetModel/WidgetLink.h"
 
@@ -39,6 +40,7 @@ private:
     void connectModel();
     void startPendingCount();
     void observeSleep();
+    void keepMemoryLow();
     platform::Task<> checkWidgetExtension();
 
     void serveLinkRequests(const std::vector<std::string>& urls);
@@ -54,6 +56,7 @@ private:
     bool launched_ = false;
     std::vector<WidgetLink::Request> pendingRequests_; // that came before `launched_`
     std::optional<platform::SleepNotices> sleepNotices_;
+    platform::RepeatingTimer memoryTimer_;
     std::shared_ptr<void> overridesObservation_;
     platform::OwnedTasks tasks_;
 };

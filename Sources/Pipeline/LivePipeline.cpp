@@ -38,6 +38,7 @@ std::shared_ptr<BackupScanner> makeScanner(
 platform::Executor& leftoversQueue()
 {
     static auto& queue = *new platform::SerialQueue("corvane.leftovers", quality);
+    queue.poster(); // starts its thread: without one the pipeline isn't opened yet, and later no check fails for that
     return queue;
 }
 

@@ -3,6 +3,8 @@
 #include "Platform/Language/Settings.h"
 #include "Platform/Services/IdleSleep.h"
 
+#include <system_error>
+
 namespace corvane {
 
 LiveIdleSleepAssertion::LiveIdleSleepAssertion()
@@ -11,12 +13,17 @@ LiveIdleSleepAssertion::LiveIdleSleepAssertion()
 
 void LiveIdleSleepAssertion::setHeld(bool isHeld)
 {
-    queue_.post([this, isHeld] {
+    const auto change = [this, isHeld] {
         if (!isHeld)
             held_.close();
         else if (!held_)
             held_ = platform::preventIdleSleep("Quillmere scans older backups");
-    });
+    };
+    try {
+        queue_.post(change);
+    } catch (const std::system_error&) {
+        // No thread can be started now: the computer may sleep during this scan.
+    }
 }
 
 } // namespace corvane
