@@ -56,6 +56,12 @@ void keepPaintingThread()
     pool.start([] {});
 }
 
+bool isOnGnomeOrPlasma()
+{
+    const QByteArrayList desktops = qgetenv("XDG_CURRENT_DESKTOP").split(':');
+    return desktops.contains("GNOME") || desktops.contains("KDE");
+}
+
 std::vector<std::string> linksOnCommandLine()
 {
     std::vector<std::string> links;
@@ -139,8 +145,22 @@ struct Application::Impl {
     bool hasEnded = false;
 };
 
-Application::Application(int& count, char** arguments, const std::string& name)
-    : impl_(std::make_unique<Impl>(count, arguments))
+/// As a Wayland client, a program can't place its windows or bring back one that is minimised or covered, and its
+/// dialogs have no border on GNOME. So GNOME and Plasma are reached through Xwayland, or as a Wayland client if no X
+/// display opens, unless the user has chosen a platform.
+std::unique_ptr<Application::Impl> Application::connect(int& count, char** arguments)
+{
+    constexpr const char* choice = "QT_QPA_PLATFORM";
+    const bool prefersX11 = qEnvironmentVariableIsEmpty(choice) && isOnGnomeOrPlasma();
+    if (prefersX11)
+        qputenv(choice, "xcb;wayland");
+    auto impl = std::make_unique<Impl>(count, arguments);
+    if (prefersX11)
+        qunsetenv(choice); // the programs that this one starts choose for themselves
+    return impl;
+}
+
+Application::Application(int& count, char** arguments, const std::string& name) : impl_(connect(count, arguments))
 {
     theApplication = this;
     QApplication::setApplicationName(toQt(name));

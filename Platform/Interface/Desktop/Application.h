@@ -72,6 +72,7 @@ public:
 
 private:
     struct Impl;
+    static std::unique_ptr<Impl> connect(int& count, char** arguments);
     std::unique_ptr<Impl> impl_;
 };
 
