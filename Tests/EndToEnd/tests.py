@@ -14,6 +14,7 @@ class OnTheDesktop(unittest.TestCase):
             self.recipe = "Quinces, sugar, one lemon.\nCrème fraîche to serve.\n".encode()
 
             self.start_for_the_first_time()
+            self.open_the_popover_from_the_trays_menu()
             self.back_up_twice()
             self.quit()
             self.see_the_changes()
@@ -24,6 +25,14 @@ class OnTheDesktop(unittest.TestCase):
     def start_for_the_first_time(self):
         self.application = self.sandbox.start(PROGRAMS / "Quillmere")
         self.desktop.find("push button", "Backup Health: Warning: No backup disk set up.*")
+
+    def open_the_popover_from_the_trays_menu(self):
+        menu = ("dbus-send", "--print-reply", f"--dest=org.kde.StatusNotifierItem-{self.application.pid}-1",
+                "/StatusNotifierItem/Menu")
+        layout = self.sandbox.run(*menu, "com.canonical.dbusmenu.GetLayout", "int32:0", "int32:-1", "array:string:")
+        self.assertIn('"Show Status"', layout)
+        self.sandbox.run(*menu, "com.canonical.dbusmenu.Event", "int32:1", "string:clicked", "variant:int32:0", "uint32:0")
+        self.desktop.press("Open Quillmere")
 
     def back_up_twice(self):
         tmutil = PROGRAMS / "tmutil"

@@ -152,8 +152,9 @@ struct StatusItem::Impl {
         if (opened)
             opened(isOpen);
     }};
-    StatusNotifier notifier{
-        {.clicked = [this](QPoint point) { toggle(placeOfClick(point)); }, .trayChanged = [this] { showIcon(); }}};
+    StatusNotifier notifier{{.clicked = [this](QPoint point) { toggle(placeOfClick(point)); },
+        .chosen = [this] { open(std::nullopt); },
+        .trayChanged = [this] { showIcon(); }}};
     std::unique_ptr<QSystemTrayIcon> embedded;
     std::unique_ptr<TrayStandIn> standIn;
     QTimer embeddingCheck;

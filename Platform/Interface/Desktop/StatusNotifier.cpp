@@ -1,5 +1,7 @@
 #include "Platform/Interface/Desktop/StatusNotifier.h"
 
+#include "Platform/Interface/Desktop/NotifierMenu.h"
+
 #include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
@@ -46,6 +48,7 @@ namespace {
 constexpr QLatin1String watcherName("org.kde.StatusNotifierWatcher");
 constexpr QLatin1String itemInterface("org.kde.StatusNotifierItem");
 constexpr QLatin1String itemPath("/StatusNotifierItem");
+constexpr QLatin1String menuPath("/StatusNotifierItem/Menu");
 
 QList<NotifierPixmap> notifierPixmaps(const QIcon& icon)
 {
@@ -68,7 +71,8 @@ public:
         qDBusRegisterMetaType<NotifierPixmap>();
         qDBusRegisterMetaType<QList<NotifierPixmap>>();
         qDBusRegisterMetaType<NotifierTooltip>();
-        if (!bus_.isConnected() || !bus_.registerVirtualObject(itemPath, this) || !bus_.registerService(name_))
+        if (!bus_.isConnected() || !bus_.registerVirtualObject(itemPath, this) ||
+            !bus_.registerVirtualObject(menuPath, &menu_) || !bus_.registerService(name_))
             return;
         const auto* const watcher =
             new QDBusServiceWatcher(watcherName, bus_, QDBusServiceWatcher::WatchForOwnerChange, this);
@@ -109,10 +113,12 @@ public:
             connection.send(value.isValid()
                                 ? call.createReply(QVariant::fromValue(QDBusVariant(value)))
                                 : call.createErrorReply(QDBusError::UnknownProperty, arguments.value(1).toString()));
-        } else if (std::find(std::begin(clickMethods), std::end(clickMethods), call.member()) !=
-                   std::end(clickMethods)) {
+        } else if (isClick(call.member())) {
             connection.send(call.createReply());
             events_.clicked({arguments.value(0).toInt(), arguments.value(1).toInt()});
+        } else if (call.interface() == itemInterface) {
+            // Trays go by this error to find out what an icon can do.
+            connection.send(call.createErrorReply(QDBusError::UnknownMethod, call.member()));
         } else {
             return false;
         }
@@ -120,6 +126,13 @@ public:
     }
 
 private:
+    /// GNOME's tray passes the click that opens the menu on as well, unless it is told that nobody takes it.
+    bool isClick(const QString& member) const
+    {
+        return !menu_.hasJustOpened() &&
+               std::find(std::begin(clickMethods), std::end(clickMethods), member) != std::end(clickMethods);
+    }
+
     /// Every mouse button opens the popover.
     static constexpr const char* clickMethods[] = {"Activate", "SecondaryActivate", "ContextMenu"};
 
@@ -128,7 +141,7 @@ private:
         return {{"Category", "ApplicationStatus"}, {"Id", QGuiApplication::applicationName()},
             {"Title", QGuiApplication::applicationDisplayName()}, {"Status", "Active"}, {"IconName", QString()},
             {"IconPixmap", QVariant::fromValue(pixmaps_)}, {"ToolTip", QVariant::fromValue(NotifierTooltip{label_})},
-            {"ItemIsMenu", false}, {"Menu", QVariant::fromValue(QDBusObjectPath("/NO_DBUSMENU"))}};
+            {"ItemIsMenu", false}, {"Menu", QVariant::fromValue(QDBusObjectPath(menuPath))}};
     }
 
     void setTrayPresent(bool isPresent)
@@ -141,6 +154,7 @@ private:
     }
 
     const Events events_;
+    NotifierMenu menu_{events_.chosen};
     QDBusConnection bus_ = QDBusConnection::sessionBus();
     const QString name_ = QStringLiteral("%1-%2-1").arg(itemInterface).arg(QGuiApplication::applicationPid());
     QList<NotifierPixmap> pixmaps_;

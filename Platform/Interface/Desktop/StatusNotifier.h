@@ -16,6 +16,8 @@ public:
     struct Events {
         /// With the position that the tray reports, in device pixels; some trays report 0, 0.
         std::function<void(QPoint)> clicked;
+        /// The only item of the menu that some trays open instead of passing on a click.
+        std::function<void()> chosen;
         /// `isShown` has changed.
         std::function<void()> trayChanged;
     };
