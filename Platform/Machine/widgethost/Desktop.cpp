@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Log.h"
 #include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
 #include "Platform/Interface/Desktop/WindowList.h"
 #include "Platform/Interface/Nodes/Card.h"
 #include "Platform/Interface/Nodes/SceneWidget.h"
@@ -17,6 +18,7 @@
 #include <QSocketNotifier>
 
 #include <algorithm>
+#include <map>
 
 namespace widgethost {
 
@@ -27,6 +29,7 @@ namespace {
 
 struct WidgetOnDesktop {
     std::shared_ptr<HostedWidget> widget;
+    Handler<> close;
 
     Element body() const
     {
@@ -36,14 +39,18 @@ struct WidgetOnDesktop {
         return WidgetFrame{widget->picture, widget->look().mode} | opacity(widget->isPlaceholder ? pale : 1) |
                frame(size.width, size.height) |
                onChange(
-                   look, [this](const auto& now) { widget->draw(now.first, now.second); }, First::included);
+                   look, [this](const auto& now) { widget->draw(now.first, now.second); }, First::included) |
+               contextMenu([this] {
+                   // tr: The only item of a desktop widget's context menu: takes this widget off the desktop.
+                   return MenuItems{{.title = localized("Close Widget"), .action = close}};
+               });
     }
 };
 
 /// A frameless window that belongs to the desktop: below all others, on every workspace, and in no task bar.
 class DesktopWindow final : public SceneWidget {
 public:
-    explicit DesktopWindow(const std::shared_ptr<HostedWidget>& widget)
+    DesktopWindow(const std::shared_ptr<HostedWidget>& widget, Handler<> close)
         : SceneWidget(
               nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint | Qt::WindowDoesNotAcceptFocus)
     {
@@ -57,7 +64,7 @@ public:
             setMask(roundedRegion(this->size(), WidgetFrame::cornerRadius));
         }
         joinWindows(*this);
-        scene().show(WidgetOnDesktop{widget});
+        scene().show(WidgetOnDesktop{widget, std::move(close)});
     }
     ~DesktopWindow() override { leaveWindows(*this); }
 
@@ -127,19 +134,24 @@ int showOnDesktop(int count, char** arguments, WidgetRenderingMode mode)
     for (const std::string& program : installedWidgetPrograms())
         addWidgets(program, mode, widgets);
 
-    std::vector<std::unique_ptr<DesktopWindow>> windows;
+    std::map<std::shared_ptr<HostedWidget>, DesktopWindow> windows;
     Rows rows;
-    for (const auto& widget : widgets) {
-        windows.push_back(std::make_unique<DesktopWindow>(widget));
-        windows.back()->move(rows.placeFor(windows.back()->size()));
-        windowSystem::makeDock(*windows.back());
-        windows.back()->show();
+    for (const auto& widget : std::exchange(widgets, {})) {
+        const auto close = [&, widget] {
+            windows.erase(widget);
+            if (windows.empty())
+                application.quit();
+        };
+        DesktopWindow& window = windows.try_emplace(widget, widget, close).first->second;
+        window.move(rows.placeFor(window.size()));
+        windowSystem::makeDock(window);
+        window.show();
     }
 
     QSocketNotifier notifier(requests.descriptor(), QSocketNotifier::Read);
     QObject::connect(&notifier, &QSocketNotifier::activated, [&] {
         while (const auto kind = requests.next())
-            for (const auto& widget : widgets)
+            for (const auto& [widget, window] : windows)
                 if (widget->kind() == *kind)
                     widget->reload();
     });

@@ -4,7 +4,8 @@
 
 namespace widgethost {
 
-/// Shows the widgets of all installed programs on the desktop, each in all its sizes, until the program is ended.
+/// Shows the widgets of all installed programs on the desktop, each in all its sizes, until the user has closed them
+/// all or the program is ended.
 int showOnDesktop(int count, char** arguments, platform::ui::WidgetRenderingMode mode);
 
 } // namespace widgethost
