@@ -21,6 +21,9 @@
 namespace platform::ui {
 namespace {
 
+/// Room for the title bar, whose height is unknown until the window is shown.
+constexpr int titleBar = 40;
+
 std::vector<SceneWidget*>& widgets()
 {
     static std::vector<SceneWidget*> all;
@@ -99,6 +102,21 @@ struct Window::Impl final : SceneWidget {
             setGeometry(options.size == Size() ? QRect(wanted.topLeft(), size()) : wanted);
             isPlaced = true;
         }
+    }
+
+    /// Makes a window that is larger than the screen's work area fit into it.
+    void fitToWorkArea()
+    {
+        const QScreen* const at = isPlaced ? QGuiApplication::screenAt(geometry().center()) : nullptr;
+        const QRect area = (at ? at : screen())->availableGeometry().adjusted(0, titleBar, 0, 0);
+        setMinimumSize(minimumSize().boundedTo(area.size()));
+        QRect frame = geometry();
+        if (frame.width() > area.width())
+            frame = {area.left(), frame.top(), area.width(), frame.height()};
+        if (frame.height() > area.height())
+            frame = {frame.left(), area.top(), frame.width(), area.height()};
+        if (frame != geometry())
+            setGeometry(frame);
     }
 
     void keepFrame() const
@@ -181,9 +199,11 @@ Window::~Window()
 
 void Window::show()
 {
+    const bool isNew = !impl_->QWidget::isVisible();
+    if (isNew && impl_->options.size != Size() && !impl_->isMaximized())
+        impl_->fitToWorkArea();
     if (!impl_->isPlaced)
         center();
-    const bool isNew = !impl_->QWidget::isVisible();
     if (isNew && impl_->options.size == Size())
         impl_->refresh();
     impl_->setWindowState(impl_->windowState() & ~Qt::WindowMinimized); // a maximised window stays so
@@ -204,7 +224,8 @@ void Window::center()
         impl_->refresh();
     const QRect area = impl_->screen()->availableGeometry();
     const QPoint corner = area.center() - impl_->rect().center();
-    impl_->move(std::max(area.left(), corner.x()), std::max(area.top(), corner.y()));
+    const int lowest = area.bottom() + 1 - titleBar - impl_->height();
+    impl_->move(std::max(area.left(), corner.x()), std::max(area.top(), std::min(corner.y(), lowest)));
     impl_->isPlaced = true;
 }
 

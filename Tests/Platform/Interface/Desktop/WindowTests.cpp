@@ -9,6 +9,7 @@
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/NativeMenu.h"
 #include "Platform/Interface/Views.h"
+#include "Platform/Language/Defaults.h"
 #include "Platform/Threads/Callback.h"
 #include "Tests/Support/TestFolder.h"
 
@@ -22,6 +23,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QScreen>
 #include <QTest>
 #include <QTimer>
 #include <QToolButton>
@@ -116,6 +118,21 @@ TEST_F(Windows, RememberWhereTheyWere)
     window.widget()->setGeometry(70, 80, 450, 320);
     application().replyToQuit(true); // with the window open
     EXPECT_EQ(Window(Text("x"), options).widget()->geometry(), QRect(70, 80, 450, 320));
+}
+
+TEST_F(Windows, FitOntoASmallScreen)
+{
+    const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
+    const Window::Options options{.title = "T", .size = {300, 5000}, .leastSize = {200, 4000}, .rememberedAs = "Large"};
+    const auto opens = [&] {
+        Window window(Text("x"), options);
+        window.show();
+        EXPECT_TRUE(area.contains(window.widget()->geometry()));
+        EXPECT_EQ(window.widget()->width(), 300);
+    };
+    opens();
+    platform::Defaults::standard().set("Window Frame Large", "10 20 300 5000"); // from a larger screen
+    opens();
 }
 
 TEST_F(Windows, TypingReachesFieldsAndShortcuts)
