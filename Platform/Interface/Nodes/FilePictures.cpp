@@ -8,8 +8,10 @@
 #include "Platform/Types/FolderType.h"
 
 #include <QIcon>
+#include <QImage>
 #include <QMimeDatabase>
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -49,15 +51,52 @@ IconKind iconKind(const std::string& extension, bool isFolder)
     return isFolder && !(type && type->isPackage) ? IconKind::folder : IconKind::document;
 }
 
+/// Whether the picture is drawn in a single colour. Small icons of some themes are, and only the theme's own desktop
+/// changes that colour to one that reads on a dark window.
+bool isOutline(const QImage& icon)
+{
+    const QImage picture = icon.convertToFormat(QImage::Format_ARGB32); // not premultiplied with the opacity
+    constexpr int opaque = 128;
+    constexpr int sameColor = 8; // antialiasing rounds
+    int darkest = 255;
+    int lightest = 0;
+    for (int y = 0; y < picture.height(); ++y) {
+        for (int x = 0; x < picture.width(); ++x) {
+            const QRgb pixel = picture.pixel(x, y);
+            if (qAlpha(pixel) < opaque)
+                continue;
+            darkest = std::min(darkest, qGray(pixel));
+            lightest = std::max(lightest, qGray(pixel));
+        }
+    }
+    return lightest - darkest < sameColor;
+}
+
+/// The theme's icon in colour: its larger one, scaled down, where the one of this size is an outline. Null if it has
+/// none.
+QImage coloredIcon(const QString& name, double size, double scale)
+{
+    constexpr int leastColoredSide = 32;
+    const QIcon icon = QIcon::fromTheme(name);
+    const int side = static_cast<int>(std::ceil(size));
+    const QImage picture = icon.pixmap(QSize(side, side), scale).toImage();
+    if (picture.isNull() || !isOutline(picture))
+        return picture;
+    const int pixels = static_cast<int>(std::ceil(size * scale));
+    const int larger = std::max(pixels, leastColoredSide);
+    QImage scaled = icon.pixmap(QSize(larger, larger), 1)
+                        .toImage()
+                        .scaled(pixels, pixels, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    scaled.setDevicePixelRatio(scale);
+    return isOutline(scaled) ? QImage() : scaled;
+}
+
 ImageData makeIcon(const std::string& extension, IconKind kind, double size, double scale)
 {
     useIconTheme();
-    const int side = static_cast<int>(std::ceil(size));
-    for (const QString& name : iconNames(extension, kind)) {
-        const QPixmap pixmap = QIcon::fromTheme(name).pixmap(QSize(side, side), scale);
-        if (!pixmap.isNull())
-            return ImageData(pixmap.toImage());
-    }
+    for (const QString& name : iconNames(extension, kind))
+        if (const QImage icon = coloredIcon(name, size, scale); !icon.isNull())
+            return ImageData(icon);
     return ImageData(drawnFileIcon(extension, kind, size, scale));
 }
 

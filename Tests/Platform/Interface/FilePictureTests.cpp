@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QIcon>
 #include <QImage>
 
 #include <algorithm>
@@ -157,6 +158,31 @@ TEST_F(FilePictures, EveryItemHasAnIcon)
     for (const char* name : {"a.pdf", "b.unknown-kind", "c", "", "d\xff.txt"})
         for (const bool isFolder : {false, true})
             EXPECT_EQ(fileIcon(folder / name, isFolder, 24, 1).size().width, 24) << name;
+}
+
+TEST_F(FilePictures, AnIconIsNeverAnOutlineInTheColourOfTheWindow)
+{
+    QImage outline(16, 16, QImage::Format_ARGB32);
+    outline.fill(QColor(40, 40, 40));
+    outline.setPixelColor(0, 0, QColor(40, 40, 40, 160));
+    QImage picture(32, 32, QImage::Format_ARGB32);
+    picture.fill(Qt::blue);
+    picture.setPixelColor(31, 31, Qt::white);
+    for (const QImage& icon : {outline, picture}) {
+        const std::string place = "Outlines/" + std::to_string(icon.width());
+        platform::files::createFolders(folder / place);
+        ASSERT_TRUE(icon.save(QString::fromStdString(folder / place + "/folder.png")));
+    }
+    write("Outlines/index.theme", "[Icon Theme]\nName=Outlines\nDirectories=16,32\n"
+                                  "[16]\nSize=16\nType=Fixed\n[32]\nSize=32\nType=Fixed\n");
+    fileIcon("Desktop", true, 24, 1); // chooses a theme
+    const auto before = std::pair(QIcon::themeSearchPaths(), QIcon::themeName());
+    QIcon::setThemeSearchPaths({QString::fromStdString(folder.path())});
+    QIcon::setThemeName("Outlines");
+    EXPECT_EQ(fileIcon("Desktop", true, 16, 1).image().pixelColor(1, 1), QColor(Qt::blue));
+    EXPECT_EQ(fileIcon("Desktop", true, 16, 2).size(), (Size{16, 16}));
+    QIcon::setThemeSearchPaths(before.first);
+    QIcon::setThemeName(before.second);
 }
 
 } // namespace
