@@ -1,5 +1,6 @@
 #include "Corvane/Main/CorvaneWatchdogApp.h"
 #include "Platform/Interface/Desktop/Launch.h"
+#include "Platform/Language/Defaults.h"
 #include "Platform/Services/Installation.h"
 #include "Sources/Base/StoreLocation.h"
 
@@ -22,6 +23,8 @@ std::string instanceName()
 
 int main(int count, char** arguments)
 {
+    if (PipelineService::isScratchStore())
+        platform::Defaults::keepStandardInMemory(); // also where the windows were
     const auto application = platform::ui::launchApplication(
         count, arguments, {.name = platform::installation::applicationName, .instance = instanceName()});
     if (!application)

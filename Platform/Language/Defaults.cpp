@@ -21,6 +21,8 @@ const Log& log()
     return defaults;
 }
 
+bool isStandardInMemory = false;
+
 /// Keeps other processes from changing the file; waits for the one that does.
 Descriptor lockFile(const std::string& path)
 {
@@ -154,10 +156,13 @@ struct Defaults::State {
 
 Defaults& Defaults::standard()
 {
-    static Defaults& defaults =
-        *new Defaults(paths::append(folders::preferences(), Settings::shared().bundleIdentifier + ".plist"));
+    static Defaults& defaults = *new Defaults(
+        isStandardInMemory ? ""
+                           : paths::append(folders::preferences(), Settings::shared().bundleIdentifier + ".plist"));
     return defaults;
 }
+
+void Defaults::keepStandardInMemory() { isStandardInMemory = true; }
 
 Defaults::Defaults(std::string path) : state_(std::make_shared<State>(std::move(path))) {}
 

@@ -16,6 +16,8 @@ class Defaults {
 public:
     /// Those of the application, in the user's preferences folder.
     static Defaults& standard();
+    /// Makes `standard` one in memory only, for a run that must leave no trace. Call it before the first `standard`.
+    static void keepStandardInMemory();
 
     /// Kept in the property list at `path`. A file that can't be read as one is set aside when the next value is
     /// written, never lost.

@@ -132,6 +132,7 @@ TEST_F(Program, AScratchStoreLeavesNothingOfTheUsersBehind)
     EXPECT_FALSE(files::exists(StoreLocation::defaultStore()));
     EXPECT_FALSE(opensAtLogin());
     EXPECT_FALSE(Defaults::standard().value("didOpenWindowOnFirstStart"));
+    EXPECT_FALSE(Defaults::standard().value("Window Frame CorvaneBrowser"));
 }
 
 TEST_F(Program, AHangingToolDoesNotHoldUpTheQuit)
