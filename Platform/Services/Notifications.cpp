@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <deque>
 #include <string_view>
+#include <utility>
 
 namespace platform {
 namespace {
