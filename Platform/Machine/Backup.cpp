@@ -305,7 +305,7 @@ private:
         };
         Space needed = measure();
         for (int attempt = 1;; ++attempt) {
-            requireRoom(needed);
+            requireRoom(needed, copy);
             const Space available = freeSpace(disk_.point);
             try {
                 copyOnce(copy);
@@ -360,7 +360,7 @@ private:
     }
 
     /// Deletes the oldest backups if the disk is too full, but never the newest or a spared one.
-    void requireRoom(Space needed)
+    void requireRoom(Space needed, const TreeCopy& copy)
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const std::vector<StoredBackup> spared = sparedBackups(disk_.point, now());
@@ -379,13 +379,23 @@ private:
         if (hasDeleted)
             remember();
         if (!hasRoom)
-            failForLackOfRoom(needed, older, spared);
+            failForLackOfRoom(copy, older, spared);
     }
 
     /// Names the spared backups that would have to go, if that would help.
     [[noreturn]] void failForLackOfRoom(
-        Space needed, const std::vector<std::string>& older, const std::vector<StoredBackup>& spared) const
+        TreeCopy copy, const std::vector<std::string>& older, const std::vector<StoredBackup>& spared)
     {
+        const SystemError noRoom(ENOSPC, concat("cannot back up the changes to ", disk_.point));
+        if (spared.empty())
+            throw noRoom;
+        // Without them, the files that are now linked to them have to be copied.
+        copy.furtherEarlier.clear();
+        if (std::ranges::any_of(spared, [&](const auto& one) { return paths::isInside(copy.earlier, one.folder); })) {
+            copy.earlier.clear();
+            copy.earlierItems = nullptr;
+        }
+        const Space needed = copy.measure(spareSpace, freeSpace(disk_.point), [&] { stopIfRequested(); });
         const auto canFitWithout = [&](const std::vector<std::string>& deleted) {
             std::vector<std::string> all = older;
             all.insert(all.end(), deleted.begin(), deleted.end());
@@ -394,8 +404,8 @@ private:
         std::vector<std::string> obstacles;
         for (const StoredBackup& backup : spared)
             obstacles.push_back(backup.snapshot);
-        if (obstacles.empty() || !canFitWithout(obstacles))
-            throw SystemError(ENOSPC, concat("cannot back up the changes to ", disk_.point));
+        if (!canFitWithout(obstacles))
+            throw noRoom;
         for (std::size_t index = obstacles.size(); index-- > 0 && obstacles.size() > 1;) {
             std::vector<std::string> others = obstacles;
             others.erase(others.begin() + static_cast<std::ptrdiff_t>(index));

@@ -576,19 +576,29 @@ TEST_F(BackupsOnASmallDisk, NameTheOneFromBeforeALossWhereOnlyItsRoomWouldDo)
 {
     machine.write("a", "a");
     machine.backUp();
-    machine.write("thesis", std::string(2 << 20, 'x'));
+    const auto writeThesis = [&] {
+        machine.write("thesis", std::string(2 << 20, 'x'));
+        machine.setModified("thesis", Time{1e9});
+    };
+    const auto failure = [&] {
+        try {
+            machine.backUp();
+            return std::string("3 MB fit where 2 MB are free");
+        } catch (const BackupError& error) {
+            return std::string(error.what());
+        }
+    };
+    writeThesis();
     machine.write("b", "b");
     const std::string lost = paths::parent(machine.backUp().folder);
     for (const char* file : {"a", "b", "thesis"})
         machine.remove(file);
     machine.backUp();
     machine.write("film", std::string(3 << 20, 'y'));
-    try {
-        machine.backUp();
-        ADD_FAILURE() << "3 MB where 2 MB are free";
-    } catch (const BackupError& error) {
-        EXPECT_THAT(error.what(), HasSubstr(concat("\"tmutil delete ", lost, "\"")));
-    }
+    writeThesis();
+    EXPECT_THAT(failure(), HasSubstr("No space left on device")) << "the thesis would have to be copied again";
+    machine.remove("thesis");
+    EXPECT_THAT(failure(), HasSubstr(concat("\"tmutil delete ", lost, "\"")));
     EXPECT_EQ(machine.backups("Small").size(), 3u);
     ASSERT_EQ(machine.tmutil({"delete", lost}).exitCode, 0);
     EXPECT_TRUE(machine.backUp().has("film"));
