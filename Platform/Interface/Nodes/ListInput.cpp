@@ -119,38 +119,34 @@ void ListNode::focusChanged(bool hasFocus)
     repaint();
 }
 
-double ListNode::realHeight(Item& item)
-{
-    if (!item.node) {
-        measureItem(item, frame().width);
-        item.node.reset();
-    }
-    return item.height;
-}
-
-/// Replaces the estimated heights of as many items as fill the list, from this one downwards (`step` 1) or upwards
-/// (-1).
-void ListNode::measurePage(std::size_t from, std::ptrdiff_t step)
-{
-    double room = frame().height;
-    for (auto index = static_cast<std::ptrdiff_t>(from); index >= 0 && index < std::ssize(items_) && room > 0;
-         index += step)
-        room -= realHeight(items_[static_cast<std::size_t>(index)]);
-    findTops();
-    offset_ = tops_[anchor_] - anchorY_;
-}
-
 void ListNode::revealItem(std::size_t index)
 {
     const auto ownHeader = sections_[items_[index].section].header; // will be pinned above it
-    const double header = values().style.kind != List::Kind::sidebar && ownHeader ? realHeight(items_[*ownHeader]) : 0;
-    if (tops_[index] - header < offset_) {
-        measurePage(index, 1);
-        scrollTo(tops_[index] - header);
-    } else if (tops_[index + 1] > offset_ + frame().height) {
-        measurePage(index, -1);
-        scrollTo(tops_[index + 1] - frame().height);
+    const double header = values().style.kind != List::Kind::sidebar && ownHeader ? items_[*ownHeader].height : 0;
+    bool scrolls = false;
+    if (tops_[index] - header < offset_)
+        scrolls = scrollTo(tops_[index] - header);
+    else if (tops_[index + 1] > offset_ + frame().height)
+        scrolls = scrollTo(tops_[index + 1] - frame().height);
+    if (scrolls)
+        revealed_ = items_[index].known.id;
+}
+
+/// Gives a screenful of items their real heights, from this one downwards (`step` 1) or upwards (-1).
+void ListNode::measureScreenful(std::size_t from, std::ptrdiff_t step)
+{
+    double room = frame().height;
+    for (auto index = static_cast<std::ptrdiff_t>(from); index >= 0 && index < std::ssize(items_) && room > 0;
+         index += step) {
+        Item& item = items_[static_cast<std::size_t>(index)];
+        if (!item.node) {
+            measureItem(item, frame().width);
+            item.node.reset();
+        }
+        room -= item.height;
     }
+    findTops();
+    offset_ = tops_[anchor_] - anchorY_;
 }
 
 void ListNode::choose(std::size_t index)
@@ -174,7 +170,7 @@ bool ListNode::moveSelection(const Key& key)
     const auto current = values().selected ? indexOf(*values().selected) : std::nullopt;
     const auto at = static_cast<std::ptrdiff_t>(current.value_or(0));
     if (key == Key::pageDown || key == Key::pageUp)
-        measurePage(current.value_or(0), key == Key::pageDown ? 1 : -1);
+        measureScreenful(current.value_or(0), key == Key::pageDown ? 1 : -1);
     const auto last = static_cast<std::ptrdiff_t>(items_.size()) - 1;
     std::optional<std::size_t> next;
     if (key == Key::home || (!current && key == Key::down))

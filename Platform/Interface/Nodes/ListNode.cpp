@@ -187,6 +187,8 @@ void ListNode::arrange(Size size, const Proposal&)
     measureVisible(size);
     if (!items_.empty() && size.height > 0 && !std::exchange(hasStarted_, true) && scrolledNumber_ == 0)
         startAtSelection(size);
+    if (const auto index = indexOf(std::exchange(revealed_, {})))
+        completeReveal(*index, size);
     placeItems(size.width);
     reportScroll({offset_, size.height, total()});
 }
@@ -221,6 +223,29 @@ void ListNode::startAtSelection(Size size)
     anchor_ = *selected;
     anchorY_ = size.height * 0.3;
     measureVisible(size);
+}
+
+void ListNode::completeReveal(std::size_t index, Size size)
+{
+    double header = 0;
+    if (const auto own = sections_[items_[index].section].header; own && values().style.kind != List::Kind::sidebar) {
+        if (measureItem(items_[*own], size.width)) {
+            findTops();
+            offset_ = tops_[anchor_] - anchorY_;
+        }
+        header = items_[*own].height;
+    }
+    constexpr int mostRounds = 3; // coming into sight, the item itself may turn out higher
+    for (int round = 0; round < mostRounds; ++round) {
+        if (tops_[index] - header < offset_)
+            anchorY_ = header;
+        else if (tops_[index + 1] > offset_ + size.height)
+            anchorY_ = size.height - items_[index].height;
+        else
+            return;
+        anchor_ = index;
+        measureVisible(size);
+    }
 }
 
 /// The items in sight at the present offset, which is brought within bounds. Others lose their nodes.

@@ -88,6 +88,7 @@ private:
     void findTops();
     void measureVisible(Size size);
     void startAtSelection(Size size);
+    void completeReveal(std::size_t index, Size size);
     void chooseVisible(double height);
     void placeItems(double width);
     std::size_t itemAt(double y) const;
@@ -96,9 +97,8 @@ private:
     double total() const { return tops_.empty() ? 0 : tops_.back(); }
     ScrollPosition position() const { return {offset_, frame().height, total()}; }
     bool scrollTo(double offset);
-    double realHeight(Item& item);
-    void measurePage(std::size_t from, std::ptrdiff_t step);
     void revealItem(std::size_t index);
+    void measureScreenful(std::size_t from, std::ptrdiff_t step);
     void choose(std::size_t index);
     bool moveSelection(const Key& key);
     std::optional<std::size_t> headerInSight() const;
@@ -119,6 +119,7 @@ private:
     /// The scroll anchor: this item stays in place on screen while heights above it change.
     std::size_t anchor_ = 0;
     double anchorY_ = 0;
+    std::string revealed_; // scrolled to by heights that may be estimates, which the next layout corrects
     int scrolledNumber_ = 0;
     bool hasStarted_ = false; // it has been laid out with rows
     std::string clickedID_;
