@@ -6,11 +6,16 @@
 #include <algorithm>
 #include <cstdlib>
 #include <mutex>
+#include <sys/stat.h>
 
 namespace platform::machine {
 namespace {
 
 constexpr const char* programs[] = {tmutil, hdiutil, diskutil, mountAPFS, umount, fseventsd};
+
+/// Nobody but root can list the folder, so a command that sweeps the home folder ("find", "grep -r") doesn't reach the
+/// local snapshots. Whoever knows a path below it can use that.
+constexpr std::uint32_t unlistable = 0300;
 
 std::string environment(const char* variable)
 {
@@ -34,6 +39,8 @@ public:
             }
         }
         const std::optional<std::string> real = paths::real(named);
+        if (creates && real && files::info(*real).value_or(FileInfo()).mode != unlistable)
+            ::chmod(real->c_str(), unlistable); // where that can't be, the machine works all the same
         named_ = named;
         resolved_ = real.value_or("");
         return real ? *real : paths::standardized(named);

@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 /// An empty folder of a test's own, its links resolved; removed with all it holds at the end.
@@ -19,6 +20,7 @@ public:
     }
     ~TestFolder()
     {
+        makeRemovable();
         try {
             platform::files::remove(path_);
         } catch (const platform::SystemError&) {
@@ -32,6 +34,18 @@ public:
     std::string operator/(const std::string& name) const { return platform::paths::append(path_, name); }
 
 private:
+    /// A machine root, for one, can't be listed.
+    void makeRemovable() const
+    {
+        namespace fs = std::filesystem;
+        std::error_code error;
+        for (fs::recursive_directory_iterator item(path_, fs::directory_options::skip_permission_denied, error), end;
+             !error && item != end; item.increment(error)) {
+            if (fs::is_directory(item->symlink_status(error)))
+                fs::permissions(item->path(), fs::perms::owner_all, fs::perm_options::add, error);
+        }
+    }
+
     std::string path_;
 };
 

@@ -14,13 +14,24 @@ TEST(MachineRootTest, SystemLocationsLieBelowTheRootThatTheEnvironmentNames)
     ASSERT_EQ(::symlink("real", (folder / "link").c_str()), 0);
     const TestVariable root("CORVANE_SYSTEM_ROOT", folder / "link/one");
     EXPECT_EQ(machine::path(machine::devices), folder / "real/one/dev");
-    EXPECT_EQ(files::info(folder / "real/one")->mode, 0700u);
     EXPECT_EQ(machine::path(folder / "real/one/dev"), folder / "real/one/dev");
     {
         const TestVariable other("CORVANE_SYSTEM_ROOT", folder / "two");
         EXPECT_EQ(machine::path("/dev/disk4s1"), folder / "two/dev/disk4s1");
     }
     EXPECT_EQ(machine::root(), folder / "real/one");
+}
+
+TEST(MachineRootTest, ItsFoldersAreReachedOnlyByThoseWhoKnowThem)
+{
+    const TestFolder folder;
+    files::createFolders(folder / "earlier");
+    for (const char* name : {"new", "earlier"}) {
+        const TestVariable root("CORVANE_SYSTEM_ROOT", folder / name);
+        files::createFolders(machine::path(machine::devices));
+        EXPECT_EQ(files::info(machine::root())->mode, 0300u);
+        EXPECT_TRUE(files::contents(machine::path(machine::devices)).empty());
+    }
 }
 
 TEST(MachineRootTest, TheDataVolumeAndTheProgramsLieElsewhere)
