@@ -438,6 +438,8 @@ private:
         }
         files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
+        if (!snapshot_)
+            tolerating("deleting outdated local snapshots", [&] { deleteOutdatedSnapshots(); });
         work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         made_.rename(name_);
         made_.write(recordFile());
@@ -450,6 +452,18 @@ private:
             destination.lastActivity = date_;
             destination.previousSnapshot = std::exchange(destination.referenceSnapshot, snapshotDate_);
         });
+    }
+
+    /// A backup is restored from the latest local snapshot since the backup before. Without one of its own, that would
+    /// be one that a failed backup left, with older contents.
+    void deleteOutdatedSnapshots() const
+    {
+        Time before = Time::distantPast();
+        for (const Destination& destination : BackupPreferences::read().destinations) {
+            for (const Time backup : destination.backups)
+                before = backup < date_ ? std::max(before, backup) : before;
+        }
+        deleteLocalSnapshotsBetween(before, date_);
     }
 
     /// Names are made of local times, which come twice when the clocks go back.

@@ -118,6 +118,15 @@ bool deleteLocalSnapshot(Time date)
     return false;
 }
 
+void deleteLocalSnapshotsBetween(Time after, Time until)
+{
+    const MachineLock lock(snapshotsLock);
+    for (const disks::Snapshot& snapshot : disks::snapshots(machine::dataVolume)) {
+        if (snapshot.created > after && snapshot.created <= until && !disks::deleteSnapshot(snapshot.tree))
+            throw SystemError(EBUSY, concat("cannot delete ", snapshot.name));
+    }
+}
+
 void thinLocalSnapshots(Time now)
 {
     const MachineLock lock(snapshotsLock);

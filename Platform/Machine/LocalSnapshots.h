@@ -31,6 +31,9 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options = {});
 /// Deletes the snapshot of that date; false if there is none. Throws `SystemError`, EBUSY if it is in use.
 bool deleteLocalSnapshot(Time date);
 
+/// Deletes the snapshots made later than `after`, up to `until`. Throws `SystemError`, EBUSY if one is in use.
+void deleteLocalSnapshotsBetween(Time after, Time until);
+
 /// Deletes the snapshots that are older than a day at `now`, except those of each destination's two newest backups,
 /// which the engine compares. While the user's reserve isn't free, the others go too. Snapshots in use are passed over.
 void thinLocalSnapshots(Time now);

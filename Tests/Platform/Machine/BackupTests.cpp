@@ -317,6 +317,28 @@ TEST_F(Backups, KeepLocalSnapshotsForTwoBackupsAndThinThemWhileBackupsFail)
     EXPECT_THAT(machine.tmutil({"status"}).output, HasSubstr("broken cable"));
 }
 
+/// A version is restored from the latest local snapshot before its backup, unless the backup before is later.
+TEST_F(Backups, WithoutASnapshotAreNotRestoredFromThatOfAFailedBackup)
+{
+    const PracticeBackup first = machine.backUp();
+    EXPECT_THROW(machine.backUp({.onStep =
+                                     [](const std::string& phase, const CopyProgress&) {
+                                         if (phase == phase::copying)
+                                             throw BackupError("broken cable");
+                                     }}),
+        BackupError);
+    ASSERT_EQ(machine.localSnapshots().size(), 2u);
+    machine.write("a", "a");
+    const PracticeBackup second = machine.backUp(
+        {.at = first.date + 2 * durations::hour, .onStep = [](const std::string& phase, const CopyProgress& progress) {
+             if (phase == phase::preparing && progress.items > 0)
+                 throw SystemError(ENOSPC, "no room for a snapshot");
+         }});
+    EXPECT_EQ(second.read("a"), "a");
+    ASSERT_EQ(machine.localSnapshots().size(), 1u);
+    EXPECT_LT(machine.localSnapshots().front().created, first.date);
+}
+
 TEST_F(Backups, AreNotDeletedWhileTheyAreRead)
 {
     machine.write("a", "a");
