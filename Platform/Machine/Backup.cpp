@@ -26,6 +26,8 @@
 #include <cerrno>
 #include <chrono>
 #include <cmath>
+#include <iterator>
+#include <ranges>
 #include <thread>
 #include <utility>
 
@@ -270,6 +272,9 @@ private:
             if (report_.leftOut.size() < BackupReport::mostListed)
                 report_.leftOut.push_back({path, error});
         }
+        report_.tornCount = std::ssize(result.torn);
+        report_.torn.clear();
+        std::ranges::copy(result.torn | std::views::take(BackupReport::mostListed), std::back_inserter(report_.torn));
         return result;
     }
 
@@ -539,7 +544,10 @@ FinishedBackup backUp(const BackupOptions& options)
         throw BackupError("A backup is running already.");
     // What the last copy left out is still missing if this backup fails before it has read the files.
     const BackupReport earlier = BackupReport::latest().value_or(BackupReport());
-    BackupReport report{.leftOut = earlier.leftOut, .leftOutCount = earlier.leftOutCount};
+    BackupReport report{.leftOut = earlier.leftOut,
+        .leftOutCount = earlier.leftOutCount,
+        .torn = earlier.torn,
+        .tornCount = earlier.tornCount};
     std::optional<FinishedBackup> finished;
     try {
         disks::refresh();

@@ -20,6 +20,26 @@ std::string bytesAt(const PropertyList& list, const char* key)
     return value && value->data() ? value->data()->bytes : "";
 }
 
+PropertyArray encodedPaths(const std::vector<std::string>& paths)
+{
+    PropertyArray list;
+    for (const std::string& path : paths)
+        list.push_back(PropertyData{path});
+    return list;
+}
+
+std::vector<std::string> pathsAt(const PropertyList& list, const char* key)
+{
+    std::vector<std::string> paths;
+    if (const PropertyList* value = list[key]; value && value->array()) {
+        for (const PropertyList& path : *value->array()) {
+            if (path.data())
+                paths.push_back(path.data()->bytes);
+        }
+    }
+    return paths;
+}
+
 std::int64_t integerAt(const PropertyList& list, const char* key)
 {
     const PropertyList* value = list[key];
@@ -37,6 +57,9 @@ PropertyList encodedReport(const BackupReport& report)
         {"Failure", PropertyData{report.failure}},
         {"LeftOut", leftOut},
         {"LeftOutCount", report.leftOutCount},
+        {"LinkedFolders", encodedPaths(report.linkedFolders)},
+        {"PossiblyTorn", encodedPaths(report.torn)},
+        {"PossiblyTornCount", report.tornCount},
     };
 }
 
@@ -49,7 +72,10 @@ std::optional<BackupReport> decodedReport(const PropertyList& list)
     BackupReport report{.date = *date->date(),
         .destinationID = bytesAt(list, "DestinationID"),
         .failure = bytesAt(list, "Failure"),
-        .leftOutCount = integerAt(list, "LeftOutCount")};
+        .leftOutCount = integerAt(list, "LeftOutCount"),
+        .linkedFolders = pathsAt(list, "LinkedFolders"),
+        .torn = pathsAt(list, "PossiblyTorn"),
+        .tornCount = integerAt(list, "PossiblyTornCount")};
     for (const PropertyList& item : *leftOut->array())
         report.leftOut.push_back({bytesAt(item, "Path"), static_cast<int>(integerAt(item, "Error"))});
     return report;
@@ -71,6 +97,12 @@ std::vector<std::string> BackupReport::lines() const
         lines.push_back(concat("Not backed up: ", item.path, ": ", item.reason()));
     if (const std::int64_t more = leftOutCount - std::ssize(leftOut); more > 0)
         lines.push_back(concat("Not backed up: ", more, " more"));
+    for (const std::string& path : linkedFolders)
+        lines.push_back(concat("Not backed up: the folder outside the home folder to which this link leads: ", path));
+    for (const std::string& path : torn)
+        lines.push_back(concat("Possibly torn, since it was written to all the time: ", path));
+    if (const std::int64_t more = tornCount - std::ssize(torn); more > 0)
+        lines.push_back(concat("Possibly torn: ", more, " more"));
     return lines;
 }
 
@@ -93,6 +125,8 @@ void BackupReport::publish() const
     else if (!leftOut.empty())
         log.notice("items left out of the backup: ", leftOutCount, "; the first: ", Private{leftOut.front().path}, ": ",
             leftOut.front().reason());
+    if (!torn.empty())
+        log.notice("files that may be torn in the backup: ", tornCount, "; the first: ", Private{torn.front()});
     try {
         disks::writeStateFile(reportFile(), encodedReport(*this).binary(), false);
     } catch (const SystemError& error) {

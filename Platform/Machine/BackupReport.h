@@ -26,8 +26,13 @@ struct BackupReport {
     std::string failure;          // the reason, for people; empty if the backup was completed
     std::vector<LeftOut> leftOut; // by the latest backup that read the files; the first `mostListed`
     std::int64_t leftOutCount = 0;
+    /// Links in the home folder to folders outside it. The same backup holds the links alone.
+    std::vector<std::string> linkedFolders;
+    /// Files that the same backup holds, but perhaps torn, since they were written to for as long as it copied them.
+    std::vector<std::string> torn; // the first `mostListed`
+    std::int64_t tornCount = 0;
 
-    /// A line for the failure and for each item that was left out. Empty if all went well.
+    /// A line for the failure and for each item that is missing or may be torn. Empty if all went well.
     std::vector<std::string> lines() const;
 
     /// Nothing before the first backup, or if the file is damaged.

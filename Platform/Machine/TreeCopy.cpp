@@ -151,6 +151,7 @@ private:
         disks::removeTree(concat("/proc/self/fd/", target, "/", name));
         const std::string path = concat(walk_.sourcePath(), "/", name);
         std::erase_if(result_.leftOut, [&](const auto& item) { return paths::isInside(item.first, path); });
+        std::erase_if(result_.torn, [&](const std::string& file) { return paths::isInside(file, path); });
         const std::size_t recorded = result_.record.size();
         copyEntries(source, target, {{.name = name, .mayBeFolder = true}});
         const SourceWalk::Step step(walk_, name);
@@ -169,6 +170,8 @@ private:
         if (!copy_.exclusions)
             made.changed = item.liveChange;
         result_.record.add(made, walk_.copyPath());
+        if (isLinked && result_.torn.contains(concat("/", first->second.path)))
+            result_.torn.insert(walk_.sourcePath());
         // A file that can take no more links has been copied once more, and further names are linked to the new copy.
         if (item.status.st_nlink > 1 && !isLinked)
             hardLinks_.insert_or_assign(item.identity, FirstLink{made, walk_.copyPath()});
@@ -253,8 +256,10 @@ private:
         }
         copyMetadata(from.get(), to.get(), before);
         result_.progress.copiedBytes += before.st_size;
-        if (!isSteady)
+        if (!isSteady) {
             made.changed = 0;
+            result_.torn.insert(walk_.sourcePath());
+        }
         return made;
     }
 

@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,6 +29,8 @@ struct CopyResult {
     /// What is missing from the copy though nobody excluded it: an error number by source path. EXDEV stands for
     /// another file system.
     std::map<std::string, int> leftOut;
+    /// Source paths of files that changed during every attempt to copy them.
+    std::set<std::string> torn;
 };
 
 /// Source paths that changed during a copy. True: the item is to be copied again with all below it. False: a folder

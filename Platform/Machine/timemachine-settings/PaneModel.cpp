@@ -43,6 +43,9 @@ PaneModel::State readState()
         for (const BackupReport::LeftOut& item : report->leftOut)
             state.leftOut.push_back(concat(item.path, ": ", item.reason()));
         state.leftOutCount = report->leftOutCount;
+        state.linkedFolders = report->linkedFolders;
+        state.torn = report->torn;
+        state.tornCount = report->tornCount;
     }
     return state;
 }

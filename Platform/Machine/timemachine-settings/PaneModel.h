@@ -33,6 +33,9 @@ public:
         std::optional<std::string> failure; // of the last backup
         std::vector<std::string> leftOut;   // by the last backup: "PATH: REASON"
         std::int64_t leftOutCount = 0;
+        std::vector<std::string> linkedFolders; // links out of the home folder
+        std::vector<std::string> torn;          // files that the last backup may hold damaged
+        std::int64_t tornCount = 0;
         std::optional<std::string> readError;
 
         friend bool operator==(const State&, const State&) = default;

@@ -121,14 +121,33 @@ Element progressRow(PaneModel* model, const PaneState& state)
                              Button(localized("Stop Backup"), [model] { model->stopBackup(); }) | idealSize()});
 }
 
-Element leftOutRow(const PaneState& state)
+Element listRow(const std::string& title, const std::vector<std::string>& listed)
 {
-    // tr: Time Machine settings, above a list of files with the reason for each.
-    const std::string title = localized(
-        {counted("The last backup left out %lld item:", "The last backup left out %lld items:"), state.leftOutCount});
-    const Element items = lines({note(join(state.leftOut, "\n"))});
+    const Element items = lines({note(join(listed, "\n"))});
     return lines({warning(title),
-        state.leftOut.size() <= 4 ? items : ScrollView({.takesFocus = true}, items) | frame({.height = 110})});
+        listed.size() <= 4 ? items : ScrollView({.takesFocus = true}, items) | frame({.height = 110})});
+}
+
+void addIncompleteItems(Elements& rows, const PaneState& state)
+{
+    if (state.leftOutCount > 0) {
+        // tr: Time Machine settings, above a list of files with the reason for each.
+        const TextKey title = counted("The last backup left out %lld item:", "The last backup left out %lld items:");
+        rows.push_back(listRow(localized({title, state.leftOutCount}), state.leftOut));
+    }
+    if (!state.linkedFolders.empty()) {
+        // tr: Time Machine settings, above a list of symbolic links; only the links themselves are backed up.
+        const TextKey title = counted("%lld alias leads to a folder outside your home folder, which is not backed up:",
+            "%lld aliases lead to folders outside your home folder, which are not backed up:");
+        rows.push_back(listRow(localized({title, std::ssize(state.linkedFolders)}), state.linkedFolders));
+    }
+    if (state.tornCount > 0) {
+        // tr: Time Machine settings, above a list of files that were written to without a pause.
+        const TextKey title =
+            counted("%lld file kept changing while it was copied and may be damaged in the last backup:",
+                "%lld files kept changing while they were copied and may be damaged in the last backup:");
+        rows.push_back(listRow(localized({title, state.tornCount}), state.torn));
+    }
 }
 
 Element backupsSection(PaneModel* model, const PaneState& state)
@@ -136,8 +155,7 @@ Element backupsSection(PaneModel* model, const PaneState& state)
     Elements rows{automaticRow(model, state), progressRow(model, state)};
     if (state.failure) // tr: Time Machine settings; %@ is the reason.
         rows.push_back(warning(localized({"The last backup failed: %@", *state.failure})));
-    if (state.leftOutCount > 0)
-        rows.push_back(leftOutRow(state));
+    addIncompleteItems(rows, state);
     return FormSection(std::move(rows)) | disabled(state.disks.empty());
 }
 
