@@ -272,6 +272,8 @@ private:
             if (report_.leftOut.size() < BackupReport::mostListed)
                 report_.leftOut.push_back({path, error});
         }
+        tolerating("looking for links out of the home folder",
+            [&] { report_.linkedFolders = copy.exclusions->linksToFoldersOutside(); });
         report_.tornCount = std::ssize(result.torn);
         report_.torn.clear();
         std::ranges::copy(result.torn | std::views::take(BackupReport::mostListed), std::back_inserter(report_.torn));
@@ -546,6 +548,7 @@ FinishedBackup backUp(const BackupOptions& options)
     const BackupReport earlier = BackupReport::latest().value_or(BackupReport());
     BackupReport report{.leftOut = earlier.leftOut,
         .leftOutCount = earlier.leftOutCount,
+        .linkedFolders = earlier.linkedFolders,
         .torn = earlier.torn,
         .tornCount = earlier.tornCount};
     std::optional<FinishedBackup> finished;

@@ -1,12 +1,15 @@
 #include "Platform/Machine/Exclusions.h"
 
 #include "Platform/Disks/DiskRegistry.h"
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Foundation/Attributes.h"
 #include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 
+#include <algorithm>
 #include <fcntl.h>
 
 namespace platform::timemachine {
@@ -42,7 +45,51 @@ void Exclusions::mark(const std::string& path, bool isExcluded)
 bool Exclusions::covers(const std::string& path) const
 {
     const Folder& parent = resolve(paths::parent(path));
-    return parent.isExcluded || excludesItem(paths::append(parent.realPath, paths::lastComponent(path)));
+    const std::string item = paths::append(parent.realPath, paths::lastComponent(path));
+    // A folder above the volume may have another name.
+    return parent.isExcluded || excludesItem(item) || (isOutside(item) && isOutside(paths::real(item).value_or(item)));
+}
+
+bool Exclusions::isOutside(const std::string& path) const
+{
+    return !paths::isInside(path, volume_) && !paths::isInside(volume_, path);
+}
+
+std::vector<std::string> Exclusions::linksToFoldersOutside() const
+{
+    std::vector<std::string> links;
+    for (const std::string& name : files::contentsIfReadable(volume_)) {
+        const std::string path = paths::append(volume_, name);
+        if (!name.starts_with('.') && files::info(path).value_or(FileInfo()).kind == FileInfo::Kind::link &&
+            leadsToFolderOutside(path) && !covers(path))
+            links.push_back(path);
+    }
+    std::ranges::sort(links);
+    return links;
+}
+
+/// Follows the path step by step, and takes none into a file system that may not answer.
+bool Exclusions::leadsToFolderOutside(std::string path) const
+{
+    constexpr int mostLinks = 40;
+    for (int links = 0; links < mostLinks; ++links) {
+        std::size_t end = 0;
+        std::string step;
+        std::optional<FileInfo> item;
+        do {
+            end = path.find('/', end + 1);
+            step = path.substr(0, end);
+            if (isOutside(step) && disks::mayStopAnswering(step))
+                return true;
+            item = files::info(step);
+        } while (end != std::string::npos && item && item->kind == FileInfo::Kind::folder);
+        if (!item || item->kind != FileInfo::Kind::link)
+            return item && item->kind == FileInfo::Kind::folder && isOutside(path);
+        const std::string target = files::linkTarget(step);
+        const std::string rest = end == std::string::npos ? "" : path.substr(end);
+        path = paths::standardized(concat(target.starts_with('/') ? "" : paths::parent(step) + "/", target, rest));
+    }
+    return false;
 }
 
 /// Works from the root down and stops at the first excluded folder, so that no other file system is entered.

@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 namespace platform::timemachine {
 
@@ -14,6 +15,7 @@ namespace platform::timemachine {
 /// - fixed places: the preferences' skipped paths, the caches, the machine root and the backup disks;
 /// - items with the exclusion attribute, which moves with the item;
 /// - other file systems mounted inside the data volume;
+/// - what lies outside the data volume, also where a link in that leads there;
 /// - pipes, sockets and devices.
 class Exclusions {
 public:
@@ -29,6 +31,10 @@ public:
     /// it. Symbolic links above the item are followed. The answers for folders are cached.
     bool covers(const std::string& path) const;
 
+    /// The visible links directly in the data volume that lead to folders outside it, unless they are excluded. Doesn't
+    /// block on a dead mount.
+    std::vector<std::string> linksToFoldersOutside() const;
+
 private:
     struct Folder {
         std::string realPath;
@@ -36,6 +42,8 @@ private:
     };
     const Folder& resolve(const std::string& path) const;
     bool excludesItem(const std::string& realPath) const;
+    bool isOutside(const std::string& path) const;
+    bool leadsToFolderOutside(std::string path) const;
 
     std::unordered_set<std::string> places_;
     std::string volume_;

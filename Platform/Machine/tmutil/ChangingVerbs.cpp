@@ -159,12 +159,22 @@ void deleteBackups(const Arguments& arguments)
     }
 }
 
+/// With the links above the item resolved. An item that is a link stands for itself, not for what it leads to.
+std::string resolvedPlace(const std::string& item)
+{
+    const std::string path = std::filesystem::absolute(item).string();
+    const std::string name = paths::lastComponent(path);
+    const std::optional<std::string> folder = paths::real(paths::parent(path));
+    if (!folder || name == "." || name == "..")
+        return paths::real(path).value_or(paths::standardized(path));
+    return paths::append(*folder, name);
+}
+
 void changeExclusions(const Arguments& arguments, bool isExcluded)
 {
     arguments.item(0);
     for (const std::string& item : arguments.items) {
-        const std::string path =
-            paths::real(item).value_or(paths::standardized(std::filesystem::absolute(item).string()));
+        const std::string path = resolvedPlace(item);
         if (!arguments.has("-p")) {
             Exclusions::mark(path, isExcluded);
             continue;

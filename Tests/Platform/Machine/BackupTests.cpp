@@ -16,7 +16,9 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/fs.h>
 #include <random>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -233,6 +235,51 @@ TEST_F(Backups, LeaveOutWhatIsExcluded)
     // A file that was backed up before is asked again.
     files::setAttribute(machine.path("Kept/a"), "com.apple.metadata:com_apple_backup_excludeItem", "yes");
     EXPECT_FALSE(machine.backUp().has("Kept/a"));
+}
+
+TEST_F(Backups, SayThatFoldersBehindLinksOutOfTheHomeFolderAreMissing)
+{
+    const std::string outside = paths::append(machine.folder(), "second disk");
+    machine.write(paths::append(outside, "thesis"), "text");
+    machine.write("Documents/a", "a");
+    const auto link = [&](const std::string& target, const char* name) {
+        EXPECT_EQ(::symlink(target.c_str(), machine.path(name).c_str()), 0);
+    };
+    link(outside, "Work");
+    link("Work", "Also work");
+    link(outside, "Excluded");
+    link(outside, ".hidden");
+    link(paths::append(outside, "thesis"), "a file");
+    link("Documents", "inside");
+    link("nowhere", "broken");
+    ASSERT_EQ(machine.tmutil({"addexclusion", machine.path("Excluded")}).exitCode, 0);
+    EXPECT_THAT(machine.backUp().read("Documents/a"), "a");
+    EXPECT_THAT(BackupReport::latest()->linkedFolders, ElementsAre(machine.path("Also work"), machine.path("Work")));
+    EXPECT_THAT(machine.tmutil({"status"}).output, HasSubstr(machine.path("Work")));
+
+    const auto isExcluded = [&](const std::string& path) {
+        return machine.tmutil({"isexcluded", path}).output.starts_with("[Excluded]");
+    };
+    EXPECT_TRUE(isExcluded(machine.path("Work/thesis")));
+    EXPECT_FALSE(isExcluded(machine.path("Work")));
+    EXPECT_FALSE(isExcluded(machine.path("inside/a")));
+    EXPECT_FALSE(isExcluded(machine.folder())) << "the home folder lies in it";
+}
+
+TEST_F(Backups, LeaveOutALinkAndNotTheFolderThatItLeadsTo)
+{
+    machine.write("Documents/a", "a");
+    for (const char* name : {"marked", "named"}) {
+        ASSERT_EQ(::symlink("Documents", machine.path(name).c_str()), 0);
+        std::vector<std::string> arguments = {"addexclusion", machine.path(name) + "/"};
+        if (name == std::string("named"))
+            arguments.insert(arguments.begin() + 1, "-p");
+        ASSERT_EQ(machine.tmutil(arguments).exitCode, 0);
+    }
+    const PracticeBackup backup = machine.backUp();
+    EXPECT_TRUE(backup.has("Documents/a"));
+    EXPECT_FALSE(backup.has("marked"));
+    EXPECT_FALSE(backup.has("named"));
 }
 
 TEST_F(Backups, FollowChangesOfTheExclusions)
@@ -765,6 +812,28 @@ TEST_F(Backups, StopWhenAsked)
     EXPECT_EQ(machine.backUp().read("a"), "a");
 }
 
+TEST_F(Backups, NameAFileThatNeverHeldStill)
+{
+    machine.write("steady", "text");
+    machine.write("database", std::string(8 << 20, 'a'));
+    const Descriptor steady(::open(machine.path("steady").c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor clone(::open((machine.folder() + "/clone").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    if (::ioctl(clone.get(), FICLONE, steady.get()) == 0)
+        GTEST_SKIP() << "this file system copies a file in one step";
+    const PracticeBackup backup = machine.backUp({.onStep = [&](const std::string& phase, const CopyProgress&) {
+        if (phase != phase::preparing)
+            return;
+        const Descriptor file(::open(machine.path("database").c_str(), O_WRONLY | O_CLOEXEC));
+        EXPECT_EQ(::pwrite(file.get(), "b", 1, 0), 1);
+        ::usleep(20'000); // longer than the file system's clock stands still
+    }});
+    EXPECT_TRUE(backup.has("database"));
+    EXPECT_THAT(BackupReport::latest()->torn, ElementsAre(machine.path("database")));
+    EXPECT_THAT(machine.tmutil({"status"}).output, HasSubstr("torn"));
+    machine.backUp();
+    EXPECT_THAT(BackupReport::latest()->lines(), IsEmpty());
+}
+
 /// A file that is rewritten all the time: the backup goes on, and the next one has what it became.
 TEST_F(Backups, CopyFilesThatChangeMeanwhile)
 {
@@ -778,6 +847,7 @@ TEST_F(Backups, CopyFilesThatChangeMeanwhile)
     ends = true;
     writer.join();
     EXPECT_EQ(described(machine.backUp().home), described(machine.home()));
+    EXPECT_THAT(BackupReport::latest()->lines(), IsEmpty());
 }
 
 } // namespace

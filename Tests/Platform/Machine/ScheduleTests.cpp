@@ -38,7 +38,7 @@ TEST(Schedule, OutlivesFailuresAndEndsWithTheMachine)
         if (++started == 1)
             throw SystemError(EAGAIN, "no process can be started");
         if (started == 3)
-            files::remove(machine::root());
+            machine.remove(platform::machine::root());
     };
     keepSchedule(lock, start, [](unsigned) {});
     EXPECT_EQ(started, 3);

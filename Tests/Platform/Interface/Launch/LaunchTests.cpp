@@ -132,6 +132,7 @@ TEST_F(Launch, KeepsTheSchedulerRunningAndMakesADeletedMachineAnew)
         EXPECT_TRUE(eventually([&] { return files::exists(mark); }));
         files::remove(mark);
     }
+    ::chmod(machine::root().c_str(), 0700); // else only root can remove it
     files::remove(machine::root());
     EXPECT_TRUE(eventually([&] { return files::exists(settings); }));
 }
