@@ -1,10 +1,14 @@
 #include "Platform/Disks/KernelMounts.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 namespace platform::disks {
 namespace {
@@ -25,6 +29,9 @@ std::string unescaped(std::string_view field)
 }
 
 struct KernelMount {
+    std::uint64_t id = 0;
+    std::string device;
+    std::string root; // the folder of the file system that is shown at `point`
     std::string point;
     std::string type;
     std::string source;
@@ -42,13 +49,47 @@ std::optional<std::vector<KernelMount>> mountTable(const std::string& process)
     for (const std::string& line : split(table, '\n')) {
         const std::vector<std::string> fields = split(line, ' ');
         const auto dash = std::find(fields.begin(), fields.end(), "-");
-        if (fields.size() > 4 && fields.end() - dash > 2)
-            mounts.push_back({unescaped(fields[4]), dash[1], unescaped(dash[2])});
+        std::uint64_t id = 0;
+        if (fields.size() > 4 && fields.end() - dash > 2 && parseNumber(fields[0], id))
+            mounts.push_back({id, fields[2], unescaped(fields[3]), unescaped(fields[4]), dash[1], unescaped(dash[2])});
     }
     return mounts;
 }
 
+std::optional<struct statx> cachedStatus(int folder, const char* name)
+{
+    // With an empty mask FUSE also answers users who may not enter the mount.
+    struct statx status;
+    if (::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &status) != 0)
+        return std::nullopt;
+    return status;
+}
+
+/// Whether a mount shows a part of the data volume, or a folder that holds the volume, at a second place.
+bool showsDataVolume(std::uint64_t mount)
+{
+    const std::string volume = machine::dataVolumeFolder();
+    const std::optional<struct statx> status = cachedStatus(AT_FDCWD, volume.c_str());
+    if (!status || status->stx_mnt_id == mount)
+        return false;
+    const std::vector<KernelMount> table = mountTable("/proc/self").value_or(std::vector<KernelMount>());
+    const auto shown = std::ranges::find(table, mount, &KernelMount::id);
+    const auto own = std::ranges::find(table, status->stx_mnt_id, &KernelMount::id);
+    if (shown == table.end() || own == table.end() || shown->device != own->device)
+        return false;
+    const std::string place = paths::append(own->root, volume.substr(own->point.size()));
+    return paths::isInside(shown->root, place) || paths::isInside(place, shown->root);
+}
+
 } // namespace
+
+bool isForeignMount(int folder, const char* name, std::uint64_t device)
+{
+    const std::optional<struct statx> status = cachedStatus(folder, name);
+    return status && (makedev(status->stx_dev_major, status->stx_dev_minor) != device ||
+                         status->stx_attributes & STATX_ATTR_AUTOMOUNT ||
+                         (status->stx_attributes & STATX_ATTR_MOUNT_ROOT && showsDataVolume(status->stx_mnt_id)));
+}
 
 std::optional<KernelMounts> kernelMounts(const std::string& process)
 {

@@ -2,8 +2,6 @@
 
 #include <climits>
 #include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/sysmacros.h>
 
 namespace platform {
 
@@ -19,15 +17,6 @@ DeepPath::DeepPath(int base, std::string path) : base_(base), path_(std::move(pa
         front_ = Descriptor(::openat(folder(), step.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
         restStart_ = front_ ? slash + 1 : path_.size();
     }
-}
-
-bool files::isOnOtherDevice(int folder, const char* name, std::uint64_t device)
-{
-    // With an empty mask FUSE also answers users who may not enter the mount.
-    struct statx status;
-    return ::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &status) == 0 &&
-           (makedev(status.stx_dev_major, status.stx_dev_minor) != device ||
-               status.stx_attributes & STATX_ATTR_AUTOMOUNT);
 }
 
 } // namespace platform

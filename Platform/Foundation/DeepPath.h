@@ -30,11 +30,4 @@ private:
     std::size_t restStart_ = 0;
 };
 
-namespace files {
-
-/// Whether the folder `name` of an open folder lies on another device than `device`. Only the kernel's cache is asked,
-/// so this doesn't block on a mount whose server is gone, as `stat` and `open` do, and triggers no automount.
-bool isOnOtherDevice(int folder, const char* name, std::uint64_t device);
-
-} // namespace files
 } // namespace platform

@@ -3,7 +3,6 @@
 #include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Disks/KernelMounts.h"
 #include "Platform/Foundation/Attributes.h"
-#include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -60,8 +59,9 @@ std::vector<std::string> Exclusions::linksToFoldersOutside() const
     std::vector<std::string> links;
     for (const std::string& name : files::contentsIfReadable(volume_)) {
         const std::string path = paths::append(volume_, name);
-        if (!name.starts_with('.') && files::info(path).value_or(FileInfo()).kind == FileInfo::Kind::link &&
-            leadsToFolderOutside(path) && !covers(path))
+        if (!name.starts_with('.') && !disks::isForeignMount(AT_FDCWD, path.c_str(), device_) &&
+            files::info(path).value_or(FileInfo()).kind == FileInfo::Kind::link && leadsToFolderOutside(path) &&
+            !covers(path))
             links.push_back(path);
     }
     std::ranges::sort(links);
@@ -81,6 +81,8 @@ bool Exclusions::leadsToFolderOutside(std::string path) const
             step = path.substr(0, end);
             if (isOutside(step) && disks::mayStopAnswering(step))
                 return true;
+            if (paths::isInside(step, volume_) && disks::isForeignMount(AT_FDCWD, step.c_str(), device_))
+                return false;
             item = files::info(step);
         } while (end != std::string::npos && item && item->kind == FileInfo::Kind::folder);
         if (!item || item->kind != FileInfo::Kind::link)
@@ -113,7 +115,7 @@ bool Exclusions::excludesItem(const std::string& realPath) const
 {
     if (hasPlace(realPath))
         return true;
-    if (paths::isInside(realPath, volume_) && files::isOnOtherDevice(AT_FDCWD, realPath.c_str(), device_))
+    if (paths::isInside(realPath, volume_) && disks::isForeignMount(AT_FDCWD, realPath.c_str(), device_))
         return true;
     const std::optional<FileInfo> info = files::info(realPath);
     return info && (info->kind == FileInfo::Kind::other || files::attribute(realPath, *info, markName));

@@ -1,6 +1,6 @@
 #include "Platform/Machine/SourceWalk.h"
 
-#include "Platform/Foundation/DeepPath.h"
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Exclusions.h"
@@ -71,7 +71,7 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
     const char* const name = entry.name.c_str();
     if (exclusions_ && exclusions_->hasPlace(sourcePath_))
         return std::nullopt;
-    if (exclusions_ && entry.mayBeFolder && files::isOnOtherDevice(folder, name, device_))
+    if (exclusions_ && entry.mayBeFolder && disks::isForeignMount(folder, name, device_))
         throw Unreadable{EXDEV};
     Item item{.earlierPath = copyPath_};
     if (::fstatat(folder, name, &item.status, AT_SYMLINK_NOFOLLOW) != 0)

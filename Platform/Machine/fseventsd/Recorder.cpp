@@ -1,5 +1,6 @@
 #include "Platform/Machine/fseventsd/Recorder.h"
 
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Paths.h"
@@ -210,7 +211,7 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         if (name == "." || name == "..")
             continue;
         const bool mayBeFolder = entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN;
-        if (mayBeFolder && files::isOnOtherDevice(descriptor, entry->d_name, device_))
+        if (mayBeFolder && disks::isForeignMount(descriptor, entry->d_name, device_))
             continue;
         Inventory::Item item{.type = itemIsFolder};
         if (entry->d_type != DT_DIR) {

@@ -95,4 +95,28 @@ TEST(ForeignFiles, OnAnotherFileSystemAreCalledExcluded)
     ::umount2(machine.path("Photos").c_str(), MNT_DETACH);
 }
 
+TEST(ForeignFiles, AreOnlyThoseThatABindMountBringsIn)
+{
+    PracticeMachine machine({.recordsEvents = true});
+    machine.addDisk("Backups");
+    machine.write("Music/song", "la");
+    const std::string outside = paths::append(machine.folder(), "outside");
+    machine.write(paths::append(outside, "photo"), "picture");
+    const std::pair<std::string, std::string> bound[] = {
+        {machine.home(), "chroot/home/me"}, {machine.path("Music"), "Share/Music"}, {outside, "Photos"}};
+    for (const auto& [folder, place] : bound) {
+        machine.makeFolder(place);
+        if (::mount(folder.c_str(), machine.path(place).c_str(), nullptr, MS_BIND, nullptr) != 0)
+            GTEST_SKIP() << "this takes the right to mount";
+    }
+    const PracticeBackup backup = machine.backUp();
+    EXPECT_TRUE(backup.has("Music/song"));
+    EXPECT_TRUE(backup.has("Photos/photo")) << "it has no other place in the home folder";
+    EXPECT_FALSE(backup.has("Share/Music"));
+    EXPECT_FALSE(backup.has("chroot/home/me"));
+    EXPECT_TRUE(Exclusions(BackupPreferences::read()).covers(machine.path("Share/Music/song")));
+    for (const auto& [folder, place] : bound)
+        ::umount2(machine.path(place).c_str(), MNT_DETACH);
+}
+
 } // namespace

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <sys/stat.h>
 #include <thread>
 
 using namespace platform;
