@@ -341,8 +341,8 @@ private:
         const bool isLoss =
             copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
         disks::requireInPlace(disk_);
-        if (earlier && isLoss)
-            spareBackup(*earlier);
+        if (isLoss)
+            spareLastBackup(backups, now());
     }
 
     void copyOnce(const TreeCopy& copy)
@@ -371,14 +371,8 @@ private:
     {
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const std::vector<StoredBackup> spared = sparedBackups(disk_.point, now());
-        const StoredBackup* const newest = newestBackup(backups, now());
-        std::vector<std::string> older;
-        for (const StoredBackup& backup : backups) {
-            if (&backup != newest && !holds(spared, backup))
-                older.push_back(backup.snapshot);
-        }
         bool hasDeleted = false;
-        const bool hasRoom = makeRoom(disk_.point, needed, older, [&] {
+        const bool hasRoom = makeRoom(disk_.point, needed, dispensable(backups, spared), [&] {
             disks::requireInPlace(disk_);
             if (!std::exchange(hasDeleted, true))
                 enter(phase::deletingOldBackups);
@@ -386,43 +380,64 @@ private:
         if (hasDeleted)
             remember();
         if (!hasRoom)
-            failForLackOfRoom(copy, older, spared);
+            failForLackOfRoom(copy, backups, spared);
+    }
+
+    std::vector<std::string> dispensable(
+        const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared) const
+    {
+        const StoredBackup* const newest = newestBackup(backups, now());
+        std::vector<std::string> older;
+        for (const StoredBackup& backup : backups) {
+            if (&backup != newest && !holds(spared, backup))
+                older.push_back(backup.snapshot);
+        }
+        return older;
     }
 
     /// Names the spared backups that would have to go, if that would help.
     [[noreturn]] void failForLackOfRoom(
-        TreeCopy copy, const std::vector<std::string>& older, const std::vector<StoredBackup>& spared)
+        TreeCopy copy, const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared)
     {
         const SystemError noRoom(ENOSPC, concat("cannot back up the changes to ", disk_.point));
-        if (spared.empty())
+        // What somebody reads now may make room later.
+        if (spared.empty() || std::ranges::any_of(dispensable(backups, spared), disks::isSnapshotInUse))
             throw noRoom;
-        // Without them, the files that are now linked to them have to be copied.
+        const auto without = [&](const std::vector<StoredBackup>& deleted) {
+            std::vector<StoredBackup> left = backups;
+            std::erase_if(left, [&](const StoredBackup& backup) { return holds(deleted, backup); });
+            return left;
+        };
+        // Without them, the files that are now linked to them have to be copied, and another backup may be the newest.
         copy.furtherEarlier.clear();
-        if (std::ranges::any_of(spared, [&](const auto& one) { return paths::isInside(copy.earlier, one.folder); })) {
-            copy.earlier.clear();
+        const std::vector<StoredBackup> others = without(spared);
+        const StoredBackup* const newest = newestBackup(others, now());
+        const std::string earlier = newest ? paths::append(newest->folder, dataFolder) : "";
+        if (std::exchange(copy.earlier, earlier) != earlier)
             copy.earlierItems = nullptr;
-        }
         const Space needed = copy.measure(spareSpace, freeSpace(disk_.point), [&] { stopIfRequested(); });
-        const auto canFitWithout = [&](const std::vector<std::string>& deleted) {
-            std::vector<std::string> all = older;
-            all.insert(all.end(), deleted.begin(), deleted.end());
+        const auto canFitWithout = [&](const std::vector<StoredBackup>& deleted) {
+            std::vector<std::string> all = dispensable(without(deleted), spared);
+            for (const StoredBackup& backup : deleted)
+                all.push_back(backup.snapshot);
             return canMakeRoom(disk_.point, needed, all);
         };
-        std::vector<std::string> obstacles;
-        for (const StoredBackup& backup : spared)
-            obstacles.push_back(backup.snapshot);
+        std::vector<StoredBackup> obstacles = spared;
         if (!canFitWithout(obstacles))
             throw noRoom;
         for (std::size_t index = obstacles.size(); index-- > 0 && obstacles.size() > 1;) {
-            std::vector<std::string> others = obstacles;
-            others.erase(others.begin() + static_cast<std::ptrdiff_t>(index));
-            if (canFitWithout(others))
-                obstacles = std::move(others);
+            std::vector<StoredBackup> fewer = obstacles;
+            fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(index));
+            if (canFitWithout(fewer))
+                obstacles = std::move(fewer);
         }
+        std::string command = "tmutil delete";
+        for (const StoredBackup& backup : obstacles)
+            command += concat(" '", join(split(backup.snapshot, '\''), "'\\''"), "'");
         throw BackupError(concat("There is no room for the changes on ", disk_.point,
             ", unless a backup goes that is kept for 30 days because it may hold the only copy of lost files. If you "
-            "don't need them, delete it with \"tmutil delete ",
-            join(obstacles, " "), "\"."));
+            "don't need them, delete it with \"",
+            command, "\"."));
     }
 
     std::string workFolder() const { return unfinishedBackupFolder(disk_.point, begun_); }

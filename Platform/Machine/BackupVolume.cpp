@@ -83,9 +83,7 @@ void claimVolume(const std::string& point)
 {
     if (disks::readMark(point, computerMark) == computerUUID())
         return;
-    const std::vector<StoredBackup> backups = backupsOn(point);
-    if (const StoredBackup* last = newestBackup(backups, Time::now()))
-        spareBackup(*last);
+    spareLastBackup(backupsOn(point), Time::now());
     disks::writeMark(point, computerMark, computerUUID());
 }
 

@@ -41,6 +41,15 @@ void setDate(const StoredBackup& backup, Time date)
         throw SystemError(errno, concat("cannot date ", markOf(backup)));
 }
 
+void mark(const StoredBackup& backup)
+{
+    const std::string file = markOf(backup);
+    const Descriptor made(::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+    if (const int error = errno; !made && (error != EEXIST || !sparedSince(backup)))
+        throw SystemError(error, concat("cannot create ", file));
+    setDate(backup, notBegun);
+}
+
 } // namespace
 
 std::vector<StoredBackup> sparedBackups(const std::string& point, Time now)
@@ -53,13 +62,14 @@ std::vector<StoredBackup> sparedBackups(const std::string& point, Time now)
     return backups;
 }
 
-void spareBackup(const StoredBackup& backup)
+void spareLastBackup(const std::vector<StoredBackup>& backups, Time now)
 {
-    const std::string mark = markOf(backup);
-    const Descriptor made(::open(mark.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-    if (const int error = errno; !made && (error != EEXIST || !sparedSince(backup)))
-        throw SystemError(error, concat("cannot create ", mark));
-    setDate(backup, notBegun);
+    if (backups.empty())
+        return;
+    const StoredBackup* const last = newestBackup(backups, now);
+    mark(*last);
+    if (last != &backups.back())
+        mark(backups.back());
 }
 
 void beginSparing(const std::string& point, Time date)

@@ -15,8 +15,9 @@ namespace platform::timemachine {
 /// The volume's spared backups, oldest first. Throws `SystemError` if that can't be told.
 std::vector<StoredBackup> sparedBackups(const std::string& point, Time now);
 
-/// Marks a backup. Its 30 days begin with the next call of `beginSparing`. Throws `SystemError`.
-void spareBackup(const StoredBackup& backup);
+/// Marks the last of some backups. Where one dated far ahead may be the last, both are marked. Their 30 days begin with
+/// the next call of `beginSparing`. Throws `SystemError`.
+void spareLastBackup(const std::vector<StoredBackup>& backups, Time now);
 
 /// Begins the 30 days of newly marked backups at `date`, that of a backup made since.
 void beginSparing(const std::string& point, Time date);

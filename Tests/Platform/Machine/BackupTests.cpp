@@ -11,6 +11,7 @@
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/Schedule.h"
+#include "Platform/Machine/SparedBackups.h"
 
 #include <algorithm>
 #include <csignal>
@@ -522,6 +523,21 @@ TEST_F(Backups, AreClosedToOtherUsersFromTheStart)
     EXPECT_THAT(modes, testing::AllOf(testing::Not(IsEmpty()), testing::Each(0700u)));
 }
 
+/// Whether the old computer's clock was ahead or this one's is behind can't be told.
+TEST_F(Backups, OutliveATakeoverThoughDatedAhead)
+{
+    for (int days : {-2, -1, 9, 10})
+        machine.backUp({.at = Time::now() + days * durations::day});
+    const std::string place = machine.diskFolder("Backups");
+    const std::vector<StoredBackup> backups = backupsOn(place);
+    disks::writeMark(place, "computer-uuid", newUUID());
+    claimVolume(place);
+    std::vector<std::string> spared;
+    for (const StoredBackup& backup : sparedBackups(place, Time::now()))
+        spared.push_back(backup.name);
+    EXPECT_THAT(spared, ElementsAre(backups[1].name, backups[3].name));
+}
+
 TEST_F(Backups, TakeTurnsBetweenDestinations)
 {
     const std::string first = machine.destination("Backups").id;
@@ -644,7 +660,7 @@ TEST_F(BackupsOnASmallDisk, MakeRoomByDeletingTheOldestWhereThatHelps)
 TEST_F(BackupsOnASmallDisk, NameTheOneFromBeforeALossWhereOnlyItsRoomWouldDo)
 {
     machine.write("a", "a");
-    machine.backUp();
+    const std::string first = paths::parent(machine.backUp().folder);
     const auto writeThesis = [&] {
         machine.write("thesis", std::string(2 << 20, 'x'));
         machine.setModified("thesis", Time{1e9});
@@ -667,10 +683,32 @@ TEST_F(BackupsOnASmallDisk, NameTheOneFromBeforeALossWhereOnlyItsRoomWouldDo)
     writeThesis();
     EXPECT_THAT(failure(), HasSubstr("No space left on device")) << "the thesis would have to be copied again";
     machine.remove("thesis");
-    EXPECT_THAT(failure(), HasSubstr(concat("\"tmutil delete ", lost, "\"")));
+    {
+        const disks::SnapshotHold reader(first);
+        EXPECT_THAT(failure(), HasSubstr("No space left on device")) << "what is being read may make room later";
+    }
+    EXPECT_THAT(failure(), HasSubstr(concat("\"tmutil delete '", lost, "'\"")));
     EXPECT_EQ(machine.backups("Small").size(), 3u);
     ASSERT_EQ(machine.tmutil({"delete", lost}).exitCode, 0);
     EXPECT_TRUE(machine.backUp().has("film"));
+}
+
+/// Without it, the one before would be the newest, which stays.
+TEST_F(BackupsOnASmallDisk, NameNoneWhoseDeletionWouldNotHelp)
+{
+    machine.write("thesis", std::string(2 << 20, 'x'));
+    machine.backUp();
+    const std::string destination = machine.backUp().destinationID;
+    disks::writeMark(machine.diskFolder("Small"), "computer-uuid", newUUID());
+    ASSERT_EQ(machine.tmutil({"inheritbackup", destination}).exitCode, 0);
+    machine.remove("thesis");
+    machine.write("film", std::string(3 << 20, 'y'));
+    try {
+        machine.backUp();
+        ADD_FAILURE() << "3 MB fit where 2 MB are free";
+    } catch (const BackupError& error) {
+        EXPECT_THAT(error.what(), HasSubstr("No space left on device"));
+    }
 }
 
 TEST_F(BackupsOnASmallDisk, SpendNoOldBackupsOnHoles)
