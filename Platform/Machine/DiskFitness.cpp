@@ -2,6 +2,7 @@
 
 #include "Platform/Disks/FolderEntries.h"
 #include "Platform/Disks/StateFile.h"
+#include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/NewTree.h"
@@ -28,6 +29,24 @@ bool createsFile(int folder, const char* name)
         static_cast<bool>(Descriptor(::openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600))));
 }
 
+constexpr std::int64_t exactDate = 1'000'000'001'123'456'789;
+
+/// Dates an item exactly, and returns the date that it then has; nothing if it can't be dated.
+std::optional<std::int64_t> dateKept(int folder, const char* name)
+{
+    constexpr timespec time{exactDate / 1'000'000'000, exactDate % 1'000'000'000};
+    const timespec times[] = {time, time};
+    if (::utimensat(folder, name, times, 0) != 0)
+        return std::nullopt;
+    return files::info(folder, name).value_or(FileInfo()).modifiedNanoseconds;
+}
+
+std::string refusal(const std::string& folder, const std::vector<std::string>& missing)
+{
+    return concat("The disk of ", folder, " can't hold backups: its file system doesn't keep ", join(missing, ", "),
+        ". Use a disk with a Linux file system, such as ext4.");
+}
+
 /// What the file system of an empty folder can't keep. Throws `SystemError` if the folder can't be written at all.
 std::vector<std::string> missingAbilities(const std::string& path)
 {
@@ -37,8 +56,6 @@ std::vector<std::string> missingAbilities(const std::string& path)
         throw SystemError(errno, concat("cannot write in ", path));
     const auto file = [&] { return files::info(folder, "file").value_or(FileInfo()); };
     constexpr mode_t mode = 0640;
-    constexpr timespec time{1'000'000'001, 123'456'789};
-    const timespec times[] = {time, time};
 
     std::vector<std::string> missing;
     if (!decided(::linkat(folder, "file", folder, "hard link", 0) == 0))
@@ -49,7 +66,7 @@ std::vector<std::string> missingAbilities(const std::string& path)
         missing.push_back("every file name");
     if (::fchmodat(folder, "file", mode, 0) != 0 || file().mode != mode)
         missing.push_back("permissions");
-    if (::utimensat(folder, "file", times, 0) != 0 || file().modifiedNanoseconds != 1'000'000'001'123'456'789)
+    if (dateKept(folder, "file") != exactDate)
         missing.push_back("exact dates");
     return missing;
 }
@@ -63,12 +80,14 @@ std::optional<std::string> whyUnfitForBackups(const std::string& folder)
         const std::vector<std::string> missing = missingAbilities(trial.path());
         if (missing.empty())
             return std::nullopt;
-        return concat("The disk of ", folder, " can't hold backups: its file system doesn't keep ", join(missing, ", "),
-            ". Use a disk with a Linux file system, such as ext4.");
+        return refusal(folder, missing);
     } catch (const SystemError& error) {
-        if (disks::isOutOfSpace(error) && !backupsOn(folder).empty())
+        if (!disks::isOutOfSpace(error) || backupsOn(folder).empty())
+            return concat("Backups can't be written to ", folder, ": ", errorText(error.number()), ".");
+        // Nothing new fits, but the backups may have been copied here from a better disk.
+        if (dateKept(AT_FDCWD, disks::snapshotFolder(folder).c_str()).value_or(exactDate) == exactDate)
             return std::nullopt;
-        return concat("Backups can't be written to ", folder, ": ", errorText(error.number()), ".");
+        return refusal(folder, {"exact dates"});
     }
 }
 
