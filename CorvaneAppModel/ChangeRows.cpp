@@ -139,7 +139,7 @@ void keepContents(std::vector<ChangeListRow>& rows, const ChangeGroup& group, co
 std::optional<std::vector<std::string>> ancestorKeys(const std::string& id, const ChangeGroup& group)
 {
     std::vector<std::string> keys;
-    if (id == hiddenRowID(group))
+    if (id == hiddenRowID(group) && !group.hidden.isEmpty())
         return keys;
     const auto place = locateRow(id, group);
     if (!place)

@@ -116,6 +116,7 @@ TEST(BrowserSelectionTest, ASelectionSurvivesANewListingAsNearlyAsItCan)
         {"beside the package, so hidden now", "20:/h/z.app2", {}, "b20|hidden"},
         {"a hidden folder's row that is gone", "b20|bg:/h/.cache", {"b20|hidden"}, "b20|hidden"},
         {"gone from a group without hidden changes", "10:/h/gone", {}, first},
+        {"the Hidden row of a group that has no hidden changes any more", "b10|hidden", {}, first},
         {"the note of an open level", "b20|hidden|note", {"b20|hidden"}, "b20|hidden|note"},
         {"a backup inside a stretch", "inner:b15", {}, "inner:b15"},
         {"no longer inside a stretch", "inner:b10", {}, first},

@@ -143,6 +143,8 @@ void BrowserModel::applyLevel(const std::string& key, std::int64_t limit, LoadAn
         if (belowLink || losesSelection)
             setSelection(belowLink ? belowLink : BrowserSelection::keptAfterListing(**listing, selection, expanded));
     }
+    if (*selection == key + "|note") // "Loading…" has made way for the level
+        setSelection(key);
     if (isCut && limit < levelLimit(key)) // the user asked for more while the level was loading
         loadLevel(key);
     loadExpandedLevels();

@@ -180,10 +180,12 @@ TEST_F(Levels, AFailedLevelShowsItsErrorUntilItIsOpenedAgain)
     expand("b20|hidden");
     EXPECT_EQ(*model->levelErrors, (ChangeRows::LevelErrors{{"b20|hidden", "disk I/O error"}}));
 
+    model->setSelection("b20|hidden|note");
     source->recover();
     model->setExpanded("b20|hidden", false);
     expand("b20|hidden");
     EXPECT_THAT(shownPaths(), ElementsAre(home + "/.a"));
+    EXPECT_EQ(*model->selection, "b20|hidden") << "the note has gone";
 }
 
 TEST_F(Levels, ALevelOfAnEarlierListingIsDropped)
