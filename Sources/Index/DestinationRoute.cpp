@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Sources/Backups/BackupDate.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Backups/TimeMachine/TMPreferences.h"
 #include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Index/Store/ReadOnlyIndex.h"
@@ -30,6 +31,19 @@ std::optional<DestinationTags> readTags(ReadOnlyIndex& index)
     }
 }
 
+std::optional<std::string> destinationOf(
+    const std::string& backup, const MergedBackupList& list, const platform::Calendar& calendar)
+{
+    // By name first: a name from the hour that comes twice when the clocks go back has two dates.
+    const auto named = std::ranges::find_if(list.points, [&](const MergedBackupList::Point& point) {
+        return MountedBackups::folderName(point.date, calendar) == backup;
+    });
+    if (named != list.points.end())
+        return named->destinationID;
+    const std::optional<platform::Time> date = TMUtil::backupDate(backup, calendar);
+    return date ? list.destinationOf(epochKey(*date)) : std::nullopt;
+}
+
 } // namespace
 
 std::optional<DestinationRoute> DestinationRoute::route(const VersionSource& source, const MergedBackupList& list,
@@ -37,8 +51,7 @@ std::optional<DestinationRoute> DestinationRoute::route(const VersionSource& sou
 {
     if (source.kind != VersionSource::Kind::backup || list.destinationCount < 2 || !list.isMerged)
         return std::nullopt;
-    const std::optional<platform::Time> date = TMUtil::backupDate(source.name, calendar);
-    const std::optional<std::string> id = date ? list.destinationOf(epochKey(*date)) : std::nullopt;
+    const std::optional<std::string> id = destinationOf(source.name, list, calendar);
     if (!id)
         return DestinationRoute();
     if (const TMDestination* destination = find(destinations, *id)) {

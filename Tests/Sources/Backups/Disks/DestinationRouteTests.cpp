@@ -55,6 +55,23 @@ TEST(DestinationRoute, KnowsDestinationsThatLeftThePreferences)
     EXPECT_EQ(route("2024-03-05-141502"), std::nullopt);
 }
 
+TEST(DestinationRoute, TellsTheHoursApartThatAClockSetBackShowsTwice)
+{
+    const platform::Calendar berlin("Europe/Berlin");
+    const Time summer = TMUtil::backupDate("2024-10-27-003000", platform::Calendar("UTC")).value();
+    MergedBackupList list;
+    list.destinationCount = 2;
+    list.isMerged = true;
+    list.points = {{summer, "blue"}, {summer + 3660, "red"}};
+    list.destinations = {{.id = "blue", .volumeName = "Blue"}, {.id = "red", .volumeName = "Red"}};
+    const auto nameOfDisk = [&](const std::string& backup) {
+        const auto route = DestinationRoute::route(VersionSource::backup(backup), list, {}, berlin);
+        return route ? route->name : "";
+    };
+    EXPECT_EQ(nameOfDisk("2024-10-27-023000"), "Blue");
+    EXPECT_EQ(nameOfDisk("2024-10-27-023100"), "Red");
+}
+
 TEST(TMDestination, IsCalledByItsDiskOrByItsShare)
 {
     struct Case {
