@@ -40,20 +40,20 @@ std::string identityOf(const std::string& volume) { return readMark(volume, volu
 
 /// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a process of its own looks for the
 /// volume's mark. While that one waits, it holds a lock, and nobody else asks.
-bool askWhetherThere(const Disk& disk)
+bool askWhetherThere(const Disk& disk, double patience)
 {
-    constexpr double patience = 10; // seconds
     const std::string mark = paths::append(snapshotFolderOf(disk.point), volumeMark);
     const std::string lock = machine::path(concat("/private/var/asked-", disk.volumeUUID));
     try {
-        return launchProgram("flock", {"-w", "2", lock, "grep", "-qxF", "--", disk.volumeUUID, mark}, patience) == 0;
+        return launchProgram("flock", {"-w", concat(patience / 2), lock, "grep", "-qxF", "--", disk.volumeUUID, mark},
+                   patience) == 0;
     } catch (const std::runtime_error&) {
         return disk.isAttached(); // no process can be had now
     }
 }
 
 /// Remembers the answer for a moment, since `refresh` is called often.
-bool answersThatItIsThere(const Disk& disk)
+bool answersThatItIsThere(const Disk& disk, double patience)
 {
     using Clock = std::chrono::steady_clock;
     struct Answer {
@@ -70,7 +70,7 @@ bool answersThatItIsThere(const Disk& disk)
         if (const auto answer = known.find(key); answer != known.end() && Clock::now() < answer->second.until)
             return answer->second.isThere;
     }
-    const bool isThere = askWhetherThere(disk);
+    const bool isThere = askWhetherThere(disk, patience);
     const std::lock_guard guard(lock);
     known[key] = {isThere, Clock::now() + validity};
     return isThere;
@@ -202,10 +202,10 @@ void detachIn(DiskRegistry& registry, Disk& disk)
 
 } // namespace
 
-bool isThere(const Disk& disk)
+bool isThere(const Disk& disk, double patience)
 {
     if (mayStopAnswering(disk.point))
-        return answersThatItIsThere(disk);
+        return answersThatItIsThere(disk, patience);
     try {
         return identityOf(disk.point) == disk.volumeUUID;
     } catch (const SystemError& error) {

@@ -37,8 +37,9 @@ void requireInPlace(const Disk& disk);
 /// An attached volume's backups count as mounted. Call this after adding or deleting one, to update the mount table.
 void updateBackupMounts(const std::string& volumeUUID);
 
-/// Whether the volume's files are at its mount point now. A server that doesn't answer is waited for a few seconds.
-bool isThere(const Disk& disk);
+/// Whether the volume's files are at its mount point now. A server that doesn't answer is waited for `patience`
+/// seconds.
+bool isThere(const Disk& disk, double patience = 10);
 
 /// Attaches or detaches each disk according to whether its files are present, and returns the registry. Adopted folders
 /// come and go without notice, and a crash can separate moving a disk's files from updating the registry.

@@ -151,13 +151,13 @@ public:
     {
         enter(phase::starting);
         disk_ = attached_.emplace(destination_).disk();
+        status_.setDestination(destination_.id, disk_.point);
         requireLaterDate();
         if (!options_.at)
             pauseAfterLatestBackup();
         tolerating("noting the attempt", [&] { rememberAttempt(); });
         if (const std::optional<std::string> refusal = refusalOf(destination_))
             throw BackupError(*refusal);
-        status_.setDestination(destination_.id, disk_.point);
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
         disks::requireInPlace(disk_);
@@ -504,7 +504,10 @@ private:
 
     void remember(const std::function<void(BackupPreferences&, Destination&)>& alsoChange = nullptr) const
     {
-        tolerating("noting the backups", [&] { rememberBackups(destination_, alsoChange, options_.waitsForDisk); });
+        tolerating("noting the backups", [&] {
+            disks::refresh(); // a share that this backup kept busy may have counted as detached
+            rememberBackups(destination_, alsoChange, options_.waitsForDisk);
+        });
     }
 
     /// A backup that is in use stays until a later thinning, and so does the one before the new backup, which the
@@ -573,6 +576,7 @@ FinishedBackup backUp(const BackupOptions& options)
     } catch (const std::runtime_error& error) {
         report.failure = error.what();
     }
+    status.clearDestination();
     report.date = options.at.value_or(Time::now());
     tolerating("thinning local snapshots", [&] { thinLocalSnapshots(report.date); });
     report.publish();

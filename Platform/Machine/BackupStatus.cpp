@@ -42,6 +42,13 @@ void BackupStatus::setDestination(const std::string& id, const std::string& moun
     write();
 }
 
+void BackupStatus::clearDestination()
+{
+    values_.erase("DestinationID");
+    values_.erase("DestinationMountPoint");
+    write();
+}
+
 void BackupStatus::enter(const std::string& phase)
 {
     values_["BackupPhase"] = phase;

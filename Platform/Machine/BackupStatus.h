@@ -37,6 +37,8 @@ public:
     bool isHeld() const { return static_cast<bool>(lock_); }
 
     void setDestination(const std::string& id, const std::string& mountPoint);
+    /// From now on the backup doesn't need its disk.
+    void clearDestination();
     void enter(const std::string& phase);
     /// Written a few times a second at most.
     void setProgress(double fraction, std::int64_t bytes, std::int64_t files);

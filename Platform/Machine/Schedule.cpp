@@ -45,13 +45,17 @@ void setAutomaticBackups(bool isOn)
 
 bool isBackupDue()
 {
-    disks::refresh(); // a share that doesn't answer must not hold up the look at the destinations
     const BackupPreferences preferences = BackupPreferences::read();
     const Time now = Time::now();
     const auto isRecent = [&](Time time) { return time <= now && now - time < preferences.interval; };
     if (!preferences.isAutomatic || BackupStatus::isRunning() ||
         (preferences.lastActivity && isRecent(*preferences.lastActivity)))
         return false;
+    try {
+        disks::refresh(); // a share that doesn't answer must not hold up the look at the destinations
+    } catch (const std::runtime_error&) {
+        return true; // the backup will fail with the reason, and report it
+    }
     // On a full disk the preferences may have missed the latest backup.
     for (const Destination& destination : preferences.destinations) {
         const std::optional<disks::Disk> disk = diskOf(destination);

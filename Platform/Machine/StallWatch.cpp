@@ -22,11 +22,12 @@ std::string currentDestination()
 
 bool isDestinationLost()
 {
+    constexpr double patience = 30; // seconds; a server that stores what a backup wrote may take long to answer
     try {
         BackupPreferences preferences = BackupPreferences::read();
         const Destination* const destination = preferences.find(currentDestination());
         const std::optional<disks::Disk> disk = destination ? diskOf(*destination) : std::nullopt;
-        return disk && !disks::isThere(*disk);
+        return disk && !disks::isThere(*disk, patience);
     } catch (const std::runtime_error&) {
         return false; // the preferences or the registry can't be read
     }
@@ -46,7 +47,8 @@ StallWatch::StallWatch(std::function<void()> end, double secondsBetweenLooks)
 
 void StallWatch::look()
 {
-    lostLooks_ = hasStepped_.exchange(false) || !isDestinationLost() ? 0 : lostLooks_ + 1;
+    const bool isStalled = !hasStepped_.exchange(false) && isDestinationLost() && !hasStepped_;
+    lostLooks_ = isStalled ? lostLooks_ + 1 : 0;
     if (lostLooks_ == mostLooks)
         return end_();
     queue_.postAfter(secondsBetweenLooks_, [this] { look(); });

@@ -17,7 +17,7 @@ public:
     void noteStep() { hasStepped_ = true; }
 
 private:
-    static constexpr int mostLooks = 15;
+    static constexpr int mostLooks = 12; // with the wait for answers about a quarter of an hour
 
     /// Reports the failure and lets go of the machine's locks, though a thread may never end.
     [[noreturn]] static void endProcess();

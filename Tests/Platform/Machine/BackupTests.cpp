@@ -825,6 +825,19 @@ TEST_F(Backups, EndWhenTheDiskIsPulledAway)
     EXPECT_EQ(first.read("Folder/0"), "x");
 }
 
+TEST_F(Backups, AreNotedThoughTheirShareSeemedDetachedMeanwhile)
+{
+    machine.write("a", "a");
+    machine.makeFolder("../share");
+    const Destination share = addDestination(machine.path("../share"));
+    const auto detach = [&](const std::string& phase, const CopyProgress&) {
+        if (phase == phase::finishing)
+            disks::detach(share.volumeUUID);
+    };
+    machine.backUp({.to = share.id, .onStep = detach});
+    EXPECT_EQ(machine.destination(share.id).backups.size(), 1u);
+}
+
 TEST_F(Backups, FailWhenTheirSnapshotIsDamaged)
 {
     machine.write("a", "a");
