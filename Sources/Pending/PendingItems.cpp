@@ -65,7 +65,7 @@ std::int64_t PendingItems::answer(const BackupStates& states, const std::vector<
 
 void PendingItems::update(const Context& context)
 {
-    noteCreatedFolders(context.events);
+    noteCreatedAndEmptiedFolders(context.events);
     dropLookUpsBelowChangedFolders(context.events);
     if (clock_ != context.clock.signature())
         dirty_.insert(untimed_.begin(), untimed_.end());
@@ -80,12 +80,6 @@ void PendingItems::update(const Context& context)
 void PendingItems::dropLookUpsBelowChangedFolders(const PendingEvents& events)
 {
     PathSet folders;
-    for (const std::string& path : dirty_) {
-        const std::optional<PathSummary> summary = events.summary(path);
-        if (summary && containsAny(summary->kinds, EventKind::renamed | EventKind::removed) &&
-            !beginsWithCreation(*summary))
-            emptied_.emplace(parentOrEmpty(path));
-    }
     for (const std::string& path : dirty_) {
         const std::optional<PathSummary> summary = events.summary(path);
         if (!summary || !containsAny(summary->kinds, EventKind::directory) ||
@@ -111,16 +105,20 @@ void PendingItems::dropLookUpsBelowChangedFolders(const PendingEvents& events)
     });
 }
 
-void PendingItems::noteCreatedFolders(const PendingEvents& events)
+void PendingItems::noteCreatedAndEmptiedFolders(const PendingEvents& events)
 {
     bool hasMore = false;
     bool hasLess = false; // older events came in, and one of them shows that the folder was there
     for (const std::string& path : dirty_) {
         const std::optional<PathSummary> summary = events.summary(path);
-        if (summary && isCreatedFolder(*summary))
+        if (!summary)
+            continue;
+        if (isCreatedFolder(*summary))
             hasMore |= created_.insert(path).second;
-        else if (summary)
+        else
             hasLess |= created_.erase(path) > 0;
+        if (containsAny(summary->kinds, EventKind::renamed | EventKind::removed) && !beginsWithCreation(*summary))
+            emptied_.emplace(parentOrEmpty(path));
     }
     if (hasLess)
         events.addPaths(dirty_);

@@ -59,7 +59,7 @@ private:
     };
 
     void dropLookUpsBelowChangedFolders(const PendingEvents& events);
-    void noteCreatedFolders(const PendingEvents& events);
+    void noteCreatedAndEmptiedFolders(const PendingEvents& events);
     void update(const std::string& path, const Context& context);
     std::optional<RenameHalf> rename(const PathSummary& events, JournalStore& journal);
     const FileLookup& lookUp(const PathSummary& events, const Lookup& lookup);
