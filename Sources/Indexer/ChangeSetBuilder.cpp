@@ -251,7 +251,18 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
     }
     matchFolderRenames(window, candidates);
 
+    PathSet leftOut;
     for (const ChangeCandidate& candidate : candidates.list) {
+        if (candidate.isLeftOut)
+            leftOut.insert(candidate.path);
+    }
+    const auto isLeftOut = [&](std::string_view folder) { return leftOut.contains(folder); };
+    for (const ChangeCandidate& candidate : candidates.list) {
+        // A backup that lacks a folder lacks all that lies in it, whatever the events say.
+        if (!leftOut.empty() && !candidate.isNewerFromBackup && anyFolderAbove(candidate.path, isLeftOut)) {
+            ++result.excluded;
+            continue;
+        }
         const auto classified = classifyChange(
             stateOf(candidate.older), stateOf(candidate.newer), candidate.kinds, candidate.isOnlyListed());
         if (!classified)

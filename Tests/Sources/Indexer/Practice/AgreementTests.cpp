@@ -193,19 +193,20 @@ TEST_F(Agreement, TellsWhatTheBackupCouldNotRead)
     const OrdinaryRights rights;
     for (const std::function<void()>& duringSnapshot : {std::function<void()>(), std::function<void()>(noRoom)}) {
         const auto setMode = [&](mode_t mode) {
-            for (const char* item : {"closed", "Folder", "new"})
+            for (const char* item : {"closed", "Folder", "new", "New folder"})
                 EXPECT_EQ(::chmod(machine.path(item).c_str(), mode), 0);
         };
         machine.write("closed", "text");
         machine.write("Folder/inside", "text");
         backUp(duringSnapshot);
         machine.write("new", "text");
+        machine.write("New folder/Inner/inside", "text");
         setMode(0);
         EXPECT_THAT(backUp(duringSnapshot), ElementsAre(Pair("Folder", "removed"), Pair("closed", "removed")));
         setMode(0700);
-        EXPECT_THAT(backUp(duringSnapshot),
-            ElementsAre(Pair("Folder", "added"), Pair("closed", "added"), Pair("new", "added")));
-        for (const char* item : {"closed", "Folder", "new"})
+        EXPECT_THAT(backUp(duringSnapshot), ElementsAre(Pair("Folder", "added"), Pair("New folder", "added"),
+                                                Pair("closed", "added"), Pair("new", "added")));
+        for (const char* item : {"closed", "Folder", "new", "New folder"})
             machine.remove(item);
     }
 }
