@@ -161,9 +161,9 @@ public:
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
         disks::requireInPlace(disk_);
+        removeUnfinishedBackups(disk_.point); // first, since it may fill the disk
         if (const std::optional<std::string> reason = whyUnfitForBackups(disk_.point))
             throw BackupError(*reason);
-        removeUnfinishedBackups(disk_.point);
         claimVolume(disk_.point);
 
         enter(phase::preparing);

@@ -171,7 +171,7 @@ void FileContents::copyRange(int from, int to, off_t position, off_t end, const 
     }
 }
 
-bool FileContents::areEqual(int first, int second)
+bool FileContents::areEqual(int first, int second, const std::function<void()>& onChunk)
 {
     if (attributesOf(first) != attributesOf(second))
         return false;
@@ -183,6 +183,7 @@ bool FileContents::areEqual(int first, int second)
             return false;
         if (length < chunkSize)
             return true;
+        onChunk();
     }
 }
 

@@ -51,7 +51,7 @@ public:
     /// Fills an empty file with the first `size` bytes of another. Holes stay holes.
     void copy(int from, int to, off_t size, const ChunkHandler& onChunk);
     /// Whether two files have the same bytes and extended attributes.
-    bool areEqual(int first, int second);
+    bool areEqual(int first, int second, const std::function<void()>& onChunk);
 
 private:
     void copyRange(int from, int to, off_t position, off_t end, const ChunkHandler& onChunk);

@@ -28,8 +28,9 @@ std::int64_t changeAt(const std::unordered_map<std::string_view, CopyRecord::Ite
 
 } // namespace
 
-SourceWalk::SourceWalk(const TreeCopy& copy)
+SourceWalk::SourceWalk(const TreeCopy& copy, std::function<void()> whileComparing)
     : copy_(copy),
+      whileComparing_(std::move(whileComparing)),
       exclusions_(copy.exclusions),
       root_(disks::openSubfolder(AT_FDCWD, copy.source.c_str())),
       hasLastingIdentities_(files::hasLastingIdentities(copy.source)),
@@ -146,7 +147,7 @@ bool SourceWalk::hasContentsOf(
             return readLink(folder, name) == readLink(copyFolder, copy);
         const Descriptor file = openFile(folder, name);
         const Descriptor other = openForReading(copyFolder, copy);
-        return other && contents_.areEqual(file.get(), other.get()) &&
+        return other && contents_.areEqual(file.get(), other.get(), whileComparing_) &&
                inNanoseconds(statusOf(file.get()).st_ctim) == inNanoseconds(status.st_ctim);
     } catch (const Unreadable&) {
         return false; // it may be the earlier copy that is damaged

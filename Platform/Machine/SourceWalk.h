@@ -5,6 +5,7 @@
 #include "Platform/Machine/ItemCopying.h"
 #include "Platform/Machine/TreeCopy.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,8 +19,9 @@ namespace platform::timemachine {
 /// backed up and which earlier copy of it the new one links to.
 class SourceWalk {
 public:
-    /// Throws `SystemError` if the source can't be opened.
-    explicit SourceWalk(const TreeCopy& copy);
+    /// Throws `SystemError` if the source can't be opened. `whileComparing` is called during large files, and may
+    /// throw.
+    SourceWalk(const TreeCopy& copy, std::function<void()> whileComparing);
 
     int root() const { return root_.get(); }
 
@@ -77,6 +79,7 @@ private:
     bool hasKnownContentsOf(const EarlierCopy::File& copy, int folder, const char* name, const struct stat& status);
 
     const TreeCopy& copy_;
+    const std::function<void()> whileComparing_;
     const Exclusions* const exclusions_;
     const Descriptor root_;
     const bool hasLastingIdentities_;

@@ -34,7 +34,7 @@ bool hasVanished(const Unreadable& failure)
 
 class Copier {
 public:
-    explicit Copier(const TreeCopy& copy) : copy_(copy), walk_(copy) {}
+    explicit Copier(const TreeCopy& copy) : copy_(copy), walk_(copy, [this] { reportProgress(); }) {}
 
     CopyResult run()
     {

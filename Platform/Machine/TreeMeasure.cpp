@@ -28,7 +28,7 @@ std::int64_t bytesOfCopy(const struct stat& file)
 class Measurer {
 public:
     Measurer(const TreeCopy& copy, bool comparesContents, const std::function<void()>& onItem)
-        : walk_(copy), comparesContents_(comparesContents), onItem_(onItem)
+        : walk_(copy, onItem), comparesContents_(comparesContents), onItem_(onItem)
     {}
 
     Space run()

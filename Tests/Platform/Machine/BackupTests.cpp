@@ -735,6 +735,17 @@ TEST_F(BackupsOnASmallDisk, MakeRoomForFolders)
     EXPECT_GE(machine.backups("Small").size(), 3u);
 }
 
+TEST_F(BackupsOnASmallDisk, FollowAnInterruptedOneThatFilledIt)
+{
+    ASSERT_EQ(::mount(nullptr, machine.diskFolder("Small").c_str(), nullptr, MS_REMOUNT, "nr_inodes=1000"), 0);
+    const std::string leftover = paths::append(machine.diskFolder("Small"), "2024-03-05-141502.inProgress");
+    files::createFolders(leftover);
+    for (int file = 0; Descriptor(::open(concat(leftover, "/", file).c_str(), O_CREAT | O_WRONLY, 0600)); ++file) {
+    }
+    ASSERT_EQ(errno, ENOSPC);
+    EXPECT_NO_THROW(machine.backUp());
+}
+
 /// The machine root is on a file system of its own, of 4 MB.
 class BackupsFromASmallDisk : public testing::Test {
 protected:

@@ -2,15 +2,20 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/Exclusions.h"
+#include "Platform/Machine/TreeCopy.h"
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
+#include <utility>
 
 /// What a backup links to earlier copies, and what it copies.
 namespace {
@@ -128,6 +133,32 @@ TEST_F(Linking, CopiesAFileOnceMoreWhenItCanTakeNoFurtherLinks)
     files::remove(links + "/0"); // room for one of the four
 
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 1);
+}
+
+TEST_F(Linking, CanBeStoppedWhileALargeFileIsCompared)
+{
+    write("Machines/image", std::string(8 << 20, 'x'));
+    TreeCopy copy{.source = machine.path("Machines"), .target = paths::append(machine.diskFolder("Backups"), "copy")};
+    copy.run();
+    copy.earlier = copy.target;
+    int chances = 0;
+    copy.measure({}, {}, [&] { ++chances; });
+    EXPECT_GE(chances, 8);
+}
+
+TEST_F(Linking, TrustsNoComparisonOfAFileThatHasChangedSince)
+{
+    write("Notes/1", "first");
+    const Exclusions exclusions(BackupPreferences::read());
+    const std::string disk = machine.diskFolder("Backups");
+    TreeCopy copy{.source = machine.path("Notes"), .target = disk + "/1", .exclusions = &exclusions};
+    copy.run();
+    copy.earlier = std::exchange(copy.target, disk + "/2");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50)); // a younger file's comparison isn't trusted anyway
+    copy.measure({}, {}, [] {});
+    write("Notes/1", "FIRST");
+    copy.run();
+    EXPECT_EQ(files::read(disk + "/2/1"), "FIRST");
 }
 
 class LinkingOnASmallDisk : public testing::Test {
