@@ -343,6 +343,23 @@ private:
         disks::requireInPlace(disk_);
         if (isLoss)
             spareLastBackup(backups, now());
+        spareBeforeGradualLoss(backups);
+    }
+
+    /// Files may also go in steps: the last backup of the past day with more than twice as many is spared too.
+    void spareBeforeGradualLoss(std::vector<StoredBackup> backups) const
+    {
+        const std::int64_t count = countVisibleFiles(made_);
+        const auto hadMost = [&](const StoredBackup& backup) {
+            std::int64_t had = 0;
+            return std::abs(now() - backup.date) < durations::day &&
+                   parseNumber(files::attribute(backup.folder, attribute::visibleFiles).value_or(""), had) &&
+                   had > 2 * count;
+        };
+        while (!backups.empty() && !hadMost(backups.back()))
+            backups.pop_back();
+        if (!backups.empty() && !holds(sparedBackups(disk_.point, now()), backups.back()))
+            spareLastBackup(backups, now());
     }
 
     void copyOnce(const TreeCopy& copy)
@@ -460,6 +477,7 @@ private:
         }
         files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
+        files::setAttribute(backup, attribute::visibleFiles, concat(countVisibleFiles(made_)));
         if (!snapshot_)
             tolerating("deleting outdated local snapshots", [&] { deleteOutdatedSnapshots(); });
         work_->publish(snapshotPath(), date_, options_.waitsForDisk);

@@ -13,6 +13,7 @@ namespace attribute {
 inline constexpr const char* attemptStartEventID = "com.apple.timemachine.private.attemptstarteventid";
 inline constexpr const char* startDate = "com.apple.backupd.SnapshotStartDate";           // microseconds since 1970
 inline constexpr const char* completionDate = "com.apple.backupd.SnapshotCompletionDate"; // the same
+inline constexpr const char* visibleFiles = "visible-files"; // their number, see `countVisibleFiles`
 // on each volume's folder
 inline constexpr const char* lastEventID = "com.apple.backupd.SnapshotVolumeLastFSEventID";
 inline constexpr const char* eventStoreUUID = "com.apple.backupd.SnapshotVolumeFSEventStoreUUID";

@@ -80,6 +80,17 @@ bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
     return lost > kept;
 }
 
+std::int64_t countVisibleFiles(const CopyRecord& record)
+{
+    const std::string home = machine::dataVolumeFolder().substr(1);
+    std::int64_t count = 0;
+    for (std::size_t index = 0; index < record.size(); ++index) {
+        const CopyRecord::Found found = record[index];
+        count += !S_ISDIR(found.item.mode) && !isHidden(found.path, home) ? 1 : 0;
+    }
+    return count;
+}
+
 CopyRecord recordOfPaths(const std::string& root)
 {
     CopyRecord record;

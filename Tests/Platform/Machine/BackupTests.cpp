@@ -445,6 +445,22 @@ TEST_F(Backups, OutliveALossOfMostFiles)
     EXPECT_FALSE(beforeLoss.has(""));
 }
 
+TEST_F(Backups, OutliveALossInSteps)
+{
+    const Time start = *dateOfName("2024-03-05-080000");
+    std::vector<PracticeBackup> made;
+    for (int file = 0; file < 10; ++file)
+        machine.write(concat(file), "");
+    for (int hour = 0, left = 10; hour < 5; ++hour) {
+        made.push_back(machine.backUp({.at = start + hour * durations::hour}));
+        for (int step = 0; hour > 0 && step < 2; ++step)
+            machine.remove(concat(--left));
+    }
+    machine.backUp({.at = start + 3 * durations::day});
+    machine.backUp({.at = start + 4 * durations::day});
+    EXPECT_TRUE(made[1].has("9"));
+}
+
 TEST_F(Backups, OutliveATakeoverByAnotherComputer)
 {
     const Time start = *dateOfName("2024-03-05-080000");
