@@ -1,6 +1,7 @@
 #include "Platform/Interface/Nodes/FileReads.h"
 
 #include "Platform/Threads/Alarm.h"
+#include "Platform/Threads/MainLoop.h"
 #include "Platform/Threads/ThreadShortage.h"
 
 #include <deque>
@@ -27,18 +28,28 @@ public:
 
     void add(Action read)
     {
-        const double now = uptime();
         {
             const std::lock_guard lock(mutex_);
             waiting_.push_back(std::move(read));
-            if (std::distance(begun_.upper_bound(now - longestRead), begun_.end()) >= mostThreads)
+        }
+        startThread();
+    }
+
+private:
+    void startThread()
+    {
+        const double now = uptime();
+        {
+            const std::lock_guard lock(mutex_);
+            if (waiting_.empty())
                 return;
+            if (std::distance(begun_.upper_bound(now - longestRead), begun_.end()) >= mostThreads)
+                return MainLoop::shared().postAfter(longestRead, [this] { startThread(); });
             begun_.insert(now);
         }
         runOnThread("file pictures", Quality::userInitiated, [this, now] { work(now); });
     }
 
-private:
     void work(double begun)
     {
         while (const Action read = next(begun))
