@@ -77,8 +77,13 @@ bool showsDataVolume(std::uint64_t mount)
     const auto own = std::ranges::find(table, status->stx_mnt_id, &KernelMount::id);
     if (shown == table.end() || own == table.end() || shown->device != own->device)
         return false;
-    const std::string place = paths::append(own->root, volume.substr(own->point.size()));
-    return paths::isInside(shown->root, place) || paths::isInside(place, shown->root);
+    const auto placeOf = [&](const std::string& path) {
+        return paths::append(own->root, path.substr(own->point.size()));
+    };
+    // A folder is bound to itself to make it read-only, for one.
+    if (paths::isInside(shown->point, volume) && shown->root == placeOf(shown->point))
+        return false;
+    return paths::isInside(shown->root, placeOf(volume)) || paths::isInside(placeOf(volume), shown->root);
 }
 
 } // namespace
@@ -104,7 +109,7 @@ std::optional<KernelMounts> kernelMounts(const std::string& process)
 
 bool mayStopAnswering(const std::string& path)
 {
-    static constexpr std::string_view servers[] = {"9p", "afs", "ceph", "cifs", "nfs", "smb"};
+    static constexpr std::string_view servers[] = {"9p", "afs", "autofs", "ceph", "cifs", "nfs", "smb"};
     const KernelMount* holder = nullptr;
     const std::vector<KernelMount> table = mountTable("/proc/self").value_or(std::vector<KernelMount>());
     for (const KernelMount& mount : table) {

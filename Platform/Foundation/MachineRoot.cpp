@@ -23,6 +23,12 @@ std::string environment(const char* variable)
     return value ? value : "";
 }
 
+/// The environment may name a folder that others use too, such as a whole disk. One that was made here is private.
+bool isOwn(const std::string& root)
+{
+    return environment("CORVANE_SYSTEM_ROOT").empty() || files::info(root).value_or(FileInfo()).mode == 0700;
+}
+
 /// A folder with its links resolved, remembered for as long as the environment names the same one.
 class ResolvedFolder {
 public:
@@ -39,7 +45,7 @@ public:
             }
         }
         const std::optional<std::string> real = paths::real(named);
-        if (creates && real && files::info(*real).value_or(FileInfo()).mode != unlistable)
+        if (creates && real && isOwn(*real))
             ::chmod(real->c_str(), unlistable); // where that can't be, the machine works all the same
         named_ = named;
         resolved_ = real.value_or("");

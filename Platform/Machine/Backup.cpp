@@ -478,9 +478,9 @@ private:
         files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
         files::setAttribute(backup, attribute::visibleFiles, concat(countVisibleFiles(made_)));
+        work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         if (!snapshot_)
             tolerating("deleting outdated local snapshots", [&] { deleteOutdatedSnapshots(); });
-        work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         made_.rename(name_);
         made_.write(recordFile());
         tolerating("dating spared backups", [&] {

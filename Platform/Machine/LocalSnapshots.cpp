@@ -122,8 +122,8 @@ void deleteLocalSnapshotsBetween(Time after, Time until)
 {
     const MachineLock lock(snapshotsLock);
     for (const disks::Snapshot& snapshot : disks::snapshots(machine::dataVolume)) {
-        if (snapshot.created > after && snapshot.created <= until && !disks::deleteSnapshot(snapshot.tree))
-            throw SystemError(EBUSY, concat("cannot delete ", snapshot.name));
+        if (snapshot.created > after && snapshot.created <= until)
+            disks::deleteSnapshot(snapshot.tree);
     }
 }
 

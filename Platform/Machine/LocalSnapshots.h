@@ -31,7 +31,7 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options = {});
 /// Deletes the snapshot of that date; false if there is none. Throws `SystemError`, EBUSY if it is in use.
 bool deleteLocalSnapshot(Time date);
 
-/// Deletes the snapshots made later than `after`, up to `until`. Throws `SystemError`, EBUSY if one is in use.
+/// Deletes the snapshots made later than `after`, up to `until`. Those in use are passed over.
 void deleteLocalSnapshotsBetween(Time after, Time until);
 
 /// Deletes the snapshots that are older than a day at `now`, except those of each destination's two newest backups,

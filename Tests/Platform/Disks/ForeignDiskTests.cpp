@@ -102,8 +102,9 @@ TEST(ForeignFiles, AreOnlyThoseThatABindMountBringsIn)
     machine.write("Music/song", "la");
     const std::string outside = paths::append(machine.folder(), "outside");
     machine.write(paths::append(outside, "photo"), "picture");
-    const std::pair<std::string, std::string> bound[] = {
-        {machine.home(), "chroot/home/me"}, {machine.path("Music"), "Share/Music"}, {outside, "Photos"}};
+    machine.write("Archive/deed", "signed");
+    const std::pair<std::string, std::string> bound[] = {{machine.home(), "chroot/home/me"},
+        {machine.path("Music"), "Share/Music"}, {machine.path("Archive"), "Archive"}, {outside, "Photos"}};
     for (const auto& [folder, place] : bound) {
         machine.makeFolder(place);
         if (::mount(folder.c_str(), machine.path(place).c_str(), nullptr, MS_BIND, nullptr) != 0)
@@ -111,6 +112,7 @@ TEST(ForeignFiles, AreOnlyThoseThatABindMountBringsIn)
     }
     const PracticeBackup backup = machine.backUp();
     EXPECT_TRUE(backup.has("Music/song"));
+    EXPECT_TRUE(backup.has("Archive/deed")) << "it is bound to itself";
     EXPECT_TRUE(backup.has("Photos/photo")) << "it has no other place in the home folder";
     EXPECT_FALSE(backup.has("Share/Music"));
     EXPECT_FALSE(backup.has("chroot/home/me"));

@@ -3,6 +3,7 @@
 #include "Tests/Support/TestFolder.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -25,11 +26,14 @@ TEST(MachineRootTest, SystemLocationsLieBelowTheRootThatTheEnvironmentNames)
 TEST(MachineRootTest, ItsFoldersAreReachedOnlyByThoseWhoKnowThem)
 {
     const TestFolder folder;
-    files::createFolders(folder / "earlier");
-    for (const char* name : {"new", "earlier"}) {
+    files::createFolders(folder / "earlier", 0700);
+    files::createFolders(folder / "shared");
+    ASSERT_EQ(::chmod((folder / "shared").c_str(), 0755), 0);
+    const std::pair<const char*, unsigned> roots[] = {{"new", 0300}, {"earlier", 0300}, {"shared", 0755}};
+    for (const auto& [name, mode] : roots) {
         const TestVariable root("CORVANE_SYSTEM_ROOT", folder / name);
         files::createFolders(machine::path(machine::devices));
-        EXPECT_EQ(files::info(machine::root())->mode, 0300u);
+        EXPECT_EQ(files::info(machine::root())->mode, mode) << name;
         EXPECT_TRUE(files::contents(machine::path(machine::devices)).empty());
     }
 }
