@@ -49,7 +49,7 @@ PendingCountMonitor::Source openCountSource(const std::string& store, PendingCou
     const std::shared_ptr<StoreBrowser> browser = BrowserWindowController::makeStoreBrowser(store);
     if (count == PendingCountMonitor::Count::pending) {
         browser->pendingFactsInline = true;
-        BrowserWindowController::makeVersionProvider(browser);
+        BrowserWindowController::makeVersionProvider(browser); // which the browser keeps, to count as the window does
     }
     return {
         .pendingSummary = [browser](const FolderOverrides& overrides) { return browser->pendingSummary(overrides); },

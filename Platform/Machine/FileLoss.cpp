@@ -49,11 +49,13 @@ private:
     std::size_t pathsSeen_ = 0;
 };
 
-bool isHidden(std::string_view path, std::string_view home)
+/// Whether this is a file outside hidden folders, and not hidden itself.
+bool isVisibleFile(const CopyRecord::Found& found, std::string_view home)
 {
+    std::string_view path = found.path;
     if (paths::isInside(path, home))
         path.remove_prefix(home.size());
-    return path.starts_with('.') || path.find("/.") != path.npos;
+    return !S_ISDIR(found.item.mode) && !path.starts_with('.') && path.find("/.") == path.npos;
 }
 
 void addPaths(CopyRecord& record, int parent, const disks::FolderEntry& entry, const std::string& path)
@@ -74,7 +76,7 @@ bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
     std::size_t kept = 0;
     for (std::size_t index = 0; index < earlier.size(); ++index) {
         const CopyRecord::Found found = earlier[index];
-        if (!S_ISDIR(found.item.mode) && !isHidden(found.path, home))
+        if (isVisibleFile(found, home))
             ++(lookup.has(found) ? kept : lost);
     }
     return lost > kept;
@@ -84,10 +86,8 @@ std::int64_t countVisibleFiles(const CopyRecord& record)
 {
     const std::string home = machine::dataVolumeFolder().substr(1);
     std::int64_t count = 0;
-    for (std::size_t index = 0; index < record.size(); ++index) {
-        const CopyRecord::Found found = record[index];
-        count += !S_ISDIR(found.item.mode) && !isHidden(found.path, home) ? 1 : 0;
-    }
+    for (std::size_t index = 0; index < record.size(); ++index)
+        count += isVisibleFile(record[index], home) ? 1 : 0;
     return count;
 }
 

@@ -8,8 +8,9 @@
 
 /// After a loss, the backup before it may hold the only copy of the user's files, until they are copied back. So two
 /// kinds of backup are spared: the last one before another computer took the volume over, and the last one before more
-/// than half of the files outside hidden folders went. Neither thinning nor making room deletes them until 30 days
-/// after the next backup. Their marks lie on the volume, one each, so that no mark lifts another.
+/// than half of the files outside hidden folders went, at once or in steps within a day. Neither thinning nor making
+/// room deletes them until 30 days after the next backup. Their marks lie on the volume, one each, so that no mark
+/// lifts another.
 namespace platform::timemachine {
 
 /// The volume's spared backups, oldest first. Throws `SystemError` if that can't be told.

@@ -7,8 +7,8 @@
 
 namespace platform::timemachine {
 
-/// Looks after this process's backup. Whoever writes to a server that has gone may wait for ever, beyond any signal,
-/// and with him all later backups, to whichever disk.
+/// Ends this process's backup if it hangs. A write to a server that has gone may wait for ever, beyond any signal, and
+/// the backup then keeps its lock, so that no later backup could be made, to whichever disk.
 class StallWatch {
 public:
     /// `end` is called once the backup has made no step, and its destination has not been there, for `mostLooks`.

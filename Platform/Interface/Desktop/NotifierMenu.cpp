@@ -23,10 +23,8 @@ struct NotifierMenuLayout {
         message.endStructure();
         return message;
     }
-    friend const QDBusArgument& operator>>(const QDBusArgument& message, NotifierMenuLayout&)
-    {
-        return message;
-    } // unused
+    // Unused.
+    friend const QDBusArgument& operator>>(const QDBusArgument& message, NotifierMenuLayout&) { return message; }
 };
 
 /// The protocol's properties of an item, (ia{sv}).
@@ -41,10 +39,8 @@ struct NotifierMenuItem {
         message.endStructure();
         return message;
     }
-    friend const QDBusArgument& operator>>(const QDBusArgument& message, NotifierMenuItem&)
-    {
-        return message;
-    } // unused
+    // Unused.
+    friend const QDBusArgument& operator>>(const QDBusArgument& message, NotifierMenuItem&) { return message; }
 };
 
 namespace {
