@@ -10,6 +10,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
+#include "Platform/Machine/BackupRoom.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
@@ -23,7 +24,6 @@
 #include "Platform/Machine/Thinning.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <cmath>
 #include <iterator>
@@ -42,8 +42,6 @@ constexpr double givenSnapshotAge = 45;
 /// The engine takes two dates that are up to two seconds apart for those of one backup.
 constexpr double shortestPause = 3;
 
-/// For the backup's own folders and attributes, beyond the estimate for the data.
-constexpr Space spareSpace{256 << 10, 64};
 constexpr int attemptsOnFullDisk = 3;
 
 /// Runs a step whose failure must not cost the backup, and logs that failure.
@@ -54,11 +52,6 @@ void tolerating(const char* what, const std::function<void()>& step)
     } catch (const std::runtime_error& error) {
         Log("backupd").error(what, " failed: ", Private{error.what()});
     }
-}
-
-bool holds(const std::vector<StoredBackup>& backups, const StoredBackup& backup)
-{
-    return std::ranges::find(backups, backup.name, &StoredBackup::name) != backups.end();
 }
 
 /// Failed attempts count, so that a destination that always fails doesn't starve the others.
@@ -285,56 +278,37 @@ private:
         disks::requireInPlace(disk_);
         const std::vector<StoredBackup> backups = backupsOn(disk_.point);
         const StoredBackup* const earlier = newestBackup(backups, now());
-        std::vector<std::string> spared;
-        for (const StoredBackup& backup : sparedBackups(disk_.point, now())) {
-            if (earlier && backup.name != earlier->name)
-                spared.insert(spared.begin(), paths::append(backup.folder, dataFolder));
-        }
         const CopyRecord record = CopyRecord::read(recordFile());
         const Exclusions exclusions(BackupPreferences::read());
         if (!snapshot_)
             expectedItems_ = record.size();
-        const TreeCopy copy{
+        TreeCopy copy{
             .source = snapshot_ ? snapshot_->tree : machine::dataVolumeFolder(),
             .target = paths::append(newBackupFolder(), dataFolder),
             .place = snapshot_ ? "" : machine::dataVolumeFolder(),
             .earlier = earlier ? paths::append(earlier->folder, dataFolder) : "",
             .earlierItems = earlier && record.copy() == earlier->name ? &record : nullptr,
-            .furtherEarlier = spared,
             .exclusions = snapshot_ ? nullptr : &exclusions,
             .liveItems = &liveItems_,
             .onProgress = [&](const CopyProgress& progress) { noteCopying(progress); },
         };
 
         enter(phase::sizingChanges);
-        const auto measure = [&] {
-            return copy.measure(spareSpace, freeSpace(disk_.point), [&] { stopIfRequested(); });
-        };
-        Space needed = measure();
+        BackupRoom room(disk_, now(), copy,
+            {
+                .whileMeasuring = [&] { stopIfRequested(); },
+                .willDelete = [&] { enter(phase::deletingOldBackups); },
+                .hasDeleted = [&] { remember(); },
+            });
         for (int attempt = 1;; ++attempt) {
-            requireRoom(needed, copy);
-            const Space available = freeSpace(disk_.point);
+            room.make();
             try {
                 copyOnce(copy);
                 break;
             } catch (const SystemError& error) {
-                if (!disks::isOutOfSpace(error) || attempt == attemptsOnFullDisk)
+                if (!disks::isOutOfSpace(error) || attempt == attemptsOnFullDisk || !room.askForMore())
                     throw;
-                const bool lacksInodes = freeSpace(disk_.point).inodes == 0;
                 work_.reset();
-                // The file system may need a little more than was measured, and would at every later backup: ask for
-                // more of what has run out. But where twice the measure was free, something else fills the disk, and
-                // old backups would be deleted in vain, again at each retry.
-                const Space measured = needed = measure();
-                const auto more = [](std::int64_t had, std::int64_t wanted) {
-                    return std::clamp(had + wanted / 2, wanted, 2 * wanted);
-                };
-                if (lacksInodes)
-                    needed.inodes = more(available.inodes, measured.inodes);
-                else
-                    needed.bytes = more(available.bytes, measured.bytes);
-                if (needed.fitsIn(available))
-                    throw;
             }
         }
         // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
@@ -342,24 +316,7 @@ private:
             copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
         disks::requireInPlace(disk_);
         if (isLoss)
-            spareLastBackup(backups, now());
-        spareBeforeGradualLoss(backups);
-    }
-
-    /// Files may also go in steps: the last backup of the past day with more than twice as many is spared too.
-    void spareBeforeGradualLoss(std::vector<StoredBackup> backups) const
-    {
-        const std::int64_t count = countVisibleFiles(made_);
-        const auto hadMost = [&](const StoredBackup& backup) {
-            std::int64_t had = 0;
-            return std::abs(now() - backup.date) < durations::day &&
-                   parseNumber(files::attribute(backup.folder, attribute::visibleFiles).value_or(""), had) &&
-                   had > 2 * count;
-        };
-        while (!backups.empty() && !hadMost(backups.back()))
-            backups.pop_back();
-        if (!backups.empty() && !holds(sparedBackups(disk_.point, now()), backups.back()))
-            spareLastBackup(backups, now());
+            spareLastBackup(disk_.point, now());
     }
 
     void copyOnce(const TreeCopy& copy)
@@ -383,80 +340,6 @@ private:
         step(progress);
     }
 
-    /// Deletes the oldest backups if the disk is too full, but never the newest or a spared one.
-    void requireRoom(Space needed, const TreeCopy& copy)
-    {
-        const std::vector<StoredBackup> backups = backupsOn(disk_.point);
-        const std::vector<StoredBackup> spared = sparedBackups(disk_.point, now());
-        bool hasDeleted = false;
-        const bool hasRoom = makeRoom(disk_.point, needed, dispensable(backups, spared), [&] {
-            disks::requireInPlace(disk_);
-            if (!std::exchange(hasDeleted, true))
-                enter(phase::deletingOldBackups);
-        });
-        if (hasDeleted)
-            remember();
-        if (!hasRoom)
-            failForLackOfRoom(copy, backups, spared);
-    }
-
-    std::vector<std::string> dispensable(
-        const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared) const
-    {
-        const StoredBackup* const newest = newestBackup(backups, now());
-        std::vector<std::string> older;
-        for (const StoredBackup& backup : backups) {
-            if (&backup != newest && !holds(spared, backup))
-                older.push_back(backup.snapshot);
-        }
-        return older;
-    }
-
-    /// Names the spared backups that would have to go, if that would help.
-    [[noreturn]] void failForLackOfRoom(
-        TreeCopy copy, const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared)
-    {
-        const SystemError noRoom(ENOSPC, concat("cannot back up the changes to ", disk_.point));
-        // What somebody reads now may make room later.
-        if (spared.empty() || std::ranges::any_of(dispensable(backups, spared), disks::isSnapshotInUse))
-            throw noRoom;
-        const auto without = [&](const std::vector<StoredBackup>& deleted) {
-            std::vector<StoredBackup> left = backups;
-            std::erase_if(left, [&](const StoredBackup& backup) { return holds(deleted, backup); });
-            return left;
-        };
-        // Without them, the files that are now linked to them have to be copied, and another backup may be the newest.
-        copy.furtherEarlier.clear();
-        const std::vector<StoredBackup> others = without(spared);
-        const StoredBackup* const newest = newestBackup(others, now());
-        const std::string earlier = newest ? paths::append(newest->folder, dataFolder) : "";
-        if (std::exchange(copy.earlier, earlier) != earlier)
-            copy.earlierItems = nullptr;
-        const Space needed = copy.measure(spareSpace, freeSpace(disk_.point), [&] { stopIfRequested(); });
-        const auto canFitWithout = [&](const std::vector<StoredBackup>& deleted) {
-            std::vector<std::string> all = dispensable(without(deleted), spared);
-            for (const StoredBackup& backup : deleted)
-                all.push_back(backup.snapshot);
-            return canMakeRoom(disk_.point, needed, all);
-        };
-        std::vector<StoredBackup> obstacles = spared;
-        if (!canFitWithout(obstacles))
-            throw noRoom;
-        for (std::size_t index = obstacles.size(); index-- > 0 && obstacles.size() > 1;) {
-            std::vector<StoredBackup> fewer = obstacles;
-            fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(index));
-            if (canFitWithout(fewer))
-                obstacles = std::move(fewer);
-        }
-        std::string command = "tmutil delete";
-        for (const StoredBackup& backup : obstacles)
-            command += concat(" '", join(split(backup.snapshot, '\''), "'\\''"), "'");
-        throw BackupError(concat("There is no room for the changes on ", disk_.point,
-            ", unless a backup goes that is kept for 30 days because it may hold the only copy of lost files. If you "
-            "don't need them, delete it with \"",
-            command, "\"."));
-    }
-
     std::string workFolder() const { return unfinishedBackupFolder(disk_.point, begun_); }
     std::string newBackupFolder() const { return paths::append(workFolder(), "new"); }
     std::string recordFile() const { return stateFile(concat("copied-", destination_.volumeUUID, ".files")); }
@@ -477,7 +360,6 @@ private:
         }
         files::setAttribute(backup, attribute::startDate, microseconds(snapshotDate_));
         files::setAttribute(backup, attribute::completionDate, microseconds(date_));
-        files::setAttribute(backup, attribute::visibleFiles, concat(countVisibleFiles(made_)));
         work_->publish(snapshotPath(), date_, options_.waitsForDisk);
         if (!snapshot_)
             tolerating("deleting outdated local snapshots", [&] { deleteOutdatedSnapshots(); });

@@ -54,6 +54,11 @@ std::vector<StoredBackup> backupsOn(const std::string& point)
     return backups;
 }
 
+bool holds(const std::vector<StoredBackup>& backups, const StoredBackup& backup)
+{
+    return std::ranges::find(backups, backup.name, &StoredBackup::name) != backups.end();
+}
+
 const StoredBackup* newestBackup(const std::vector<StoredBackup>& backups, Time now)
 {
     return newestItem(backups, now, &StoredBackup::date);
@@ -83,7 +88,7 @@ void claimVolume(const std::string& point)
 {
     if (disks::readMark(point, computerMark) == computerUUID())
         return;
-    spareLastBackup(backupsOn(point), Time::now());
+    spareLastBackup(point, Time::now());
     disks::writeMark(point, computerMark, computerUUID());
 }
 

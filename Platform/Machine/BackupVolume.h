@@ -13,7 +13,6 @@ namespace attribute {
 inline constexpr const char* attemptStartEventID = "com.apple.timemachine.private.attemptstarteventid";
 inline constexpr const char* startDate = "com.apple.backupd.SnapshotStartDate";           // microseconds since 1970
 inline constexpr const char* completionDate = "com.apple.backupd.SnapshotCompletionDate"; // the same
-inline constexpr const char* visibleFiles = "visible-files"; // their number, see `countVisibleFiles`
 // on each volume's folder
 inline constexpr const char* lastEventID = "com.apple.backupd.SnapshotVolumeLastFSEventID";
 inline constexpr const char* eventStoreUUID = "com.apple.backupd.SnapshotVolumeFSEventStoreUUID";
@@ -32,6 +31,9 @@ struct StoredBackup {
 
 /// Oldest first.
 std::vector<StoredBackup> backupsOn(const std::string& point);
+
+/// Whether a backup is among those of its volume.
+bool holds(const std::vector<StoredBackup>& backups, const StoredBackup& backup);
 
 /// The newest backup, which later ones link to and which is never deleted; null if there is none.
 const StoredBackup* newestBackup(const std::vector<StoredBackup>& backups, Time now);

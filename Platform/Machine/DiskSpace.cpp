@@ -55,22 +55,6 @@ private:
     Space total_;
 };
 
-/// The first of `snapshots`, those in use aside, that have to go for `needed`; nothing if not even all are enough.
-std::optional<std::vector<std::string>> deletionsFor(Space needed, Space free, std::vector<std::string> snapshots)
-{
-    std::erase_if(snapshots, disks::isSnapshotInUse);
-    ReclaimableSpace reclaimable;
-    const auto makesEnough = [&](const std::string& snapshot) {
-        reclaimable.add(AT_FDCWD, snapshot.c_str());
-        return needed.fitsIn(free + reclaimable.total());
-    };
-    const auto last = std::ranges::find_if(snapshots, makesEnough);
-    if (last == snapshots.end())
-        return std::nullopt;
-    snapshots.erase(last + 1, snapshots.end());
-    return snapshots;
-}
-
 } // namespace
 
 Space freeSpace(const std::string& folder)
@@ -87,28 +71,35 @@ Space userReserve(const std::string& folder)
     return {atMost(largestReserve, status.f_blocks * status.f_frsize / 10), atMost(unlimited, status.f_files / 10)};
 }
 
-bool canMakeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots)
-{
-    const Space free = freeSpace(folder);
-    return needed.fitsIn(free) || deletionsFor(needed, free, snapshots);
-}
-
-bool makeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots,
-    const std::function<void()>& willDelete)
+std::optional<std::vector<std::string>> deletionsFor(
+    Space needed, const std::string& folder, std::vector<std::string> snapshots)
 {
     const Space free = freeSpace(folder);
     if (needed.fitsIn(free))
-        return true;
-    const std::optional<std::vector<std::string>> deletions = deletionsFor(needed, free, snapshots);
-    if (!deletions)
-        return false;
+        return std::vector<std::string>();
+    std::erase_if(snapshots, disks::isSnapshotInUse);
+    ReclaimableSpace reclaimable;
+    const auto makesEnough = [&](const std::string& snapshot) {
+        reclaimable.add(AT_FDCWD, snapshot.c_str());
+        return needed.fitsIn(free + reclaimable.total());
+    };
+    const auto last = std::ranges::find_if(snapshots, makesEnough);
+    if (last == snapshots.end())
+        return std::nullopt;
+    snapshots.erase(last + 1, snapshots.end());
+    return snapshots;
+}
 
-    // The count decides how many go, not the free space afterwards: some file systems report freed blocks only later.
-    for (auto snapshot = deletions->begin(); snapshot != deletions->end() && !needed.fitsIn(freeSpace(folder));
-         ++snapshot) {
+bool deleteFor(Space needed, const std::string& folder, const std::vector<std::string>& snapshots,
+    const std::function<void()>& willDelete)
+{
+    // The list decides how many go, not the free space afterwards: some file systems report freed blocks only later.
+    for (const std::string& snapshot : snapshots) {
+        if (needed.fitsIn(freeSpace(folder)))
+            break;
         if (willDelete)
             willDelete();
-        if (!disks::deleteSnapshot(*snapshot))
+        if (!disks::deleteSnapshot(snapshot))
             return false; // somebody has begun to read it: the others would go in vain
     }
     return true;

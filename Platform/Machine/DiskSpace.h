@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,13 +24,13 @@ Space freeSpace(const std::string& folder);
 /// The part of the file system of `folder` that local snapshots leave to the user: a tenth, but at most 10 GB.
 Space userReserve(const std::string& folder);
 
-/// Frees `needed` on the file system of `folder` by deleting `snapshots` (their folders) in the given order. Deletes
-/// only as many as it takes, none that is in use, and none at all if that wouldn't be enough. Returns whether the space
-/// is free now. `willDelete` is called before each deletion.
-bool makeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots,
-    const std::function<void()>& willDelete = nullptr);
+/// The first of `snapshots` (their folders) that have to go so that `needed` is free on the file system of `folder`.
+/// Those in use are passed over. Nothing if not even all are enough.
+std::optional<std::vector<std::string>> deletionsFor(
+    Space needed, const std::string& folder, std::vector<std::string> snapshots);
 
-/// Whether `makeRoom` would free the space.
-bool canMakeRoom(const std::string& folder, Space needed, const std::vector<std::string>& snapshots);
+/// Deletes what `deletionsFor` gave. `willDelete` is called before each deletion. False if one has come into use.
+bool deleteFor(Space needed, const std::string& folder, const std::vector<std::string>& snapshots,
+    const std::function<void()>& willDelete = nullptr);
 
 } // namespace platform::timemachine

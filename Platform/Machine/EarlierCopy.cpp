@@ -36,7 +36,10 @@ EarlierCopy::EarlierCopy(const std::string& root, std::string home)
     : root_(disks::openSubfolder(AT_FDCWD, root.c_str())),
       home_(std::move(home)),
       homeHere_(root_ && !home_.empty() ? homeIn(root_.get(), home_) : home_)
-{}
+{
+    if (root_)
+        made_ = statusOf(root_.get()).st_ctim.tv_sec;
+}
 
 std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path, const struct stat& source)
 {
@@ -44,8 +47,12 @@ std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path, const 
     if (root_ && folderPath_ != path.substr(0, nameStart)) {
         folderPath_ = path.substr(0, nameStart);
         const bool isElsewhere = home_ != homeHere_ && folderPath_->starts_with(home_ + "/");
-        folder_ = disks::openFolderBelow(
-            root_.get(), isElsewhere ? homeHere_ + folderPath_->substr(home_.size()) : *folderPath_);
+        const bool isMissing = !missingFolder_.empty() && folderPath_->starts_with(missingFolder_);
+        folder_ = isMissing ? Descriptor()
+                            : disks::openFolderBelow(root_.get(),
+                                  isElsewhere ? homeHere_ + folderPath_->substr(home_.size()) : *folderPath_);
+        if (!folder_ && !isMissing)
+            missingFolder_ = *folderPath_;
     }
     File file{folder_.get(), std::string(path.substr(nameStart)), {}};
     if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &file.status, AT_SYMLINK_NOFOLLOW) != 0 ||

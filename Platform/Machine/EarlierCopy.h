@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,9 @@ public:
     /// have it under another user name.
     EarlierCopy(const std::string& root, std::string home);
 
+    /// Whether the file has changed since the copy was made, which then can't hold it.
+    bool isOlderThan(const struct stat& source) const { return made_ < source.st_mtim.tv_sec; }
+
     struct File {
         int folder; // open until the next call of `find`
         std::string name;
@@ -27,10 +31,12 @@ public:
 
 private:
     Descriptor root_;
+    std::int64_t made_ = 0; // by the disk's clock, in seconds since 1970
     std::string home_;
     std::string homeHere_;
     std::optional<std::string> folderPath_; // of the last call: files come folder by folder
     Descriptor folder_;
+    std::string missingFolder_; // the last one that wasn't there: nothing below it needs a look
 };
 
 } // namespace platform::timemachine

@@ -5,11 +5,17 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <fcntl.h>
+#include <functional>
+#include <map>
 #include <string_view>
 #include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 namespace platform::timemachine {
 namespace {
@@ -58,6 +64,50 @@ bool isVisibleFile(const CopyRecord::Found& found, std::string_view home)
     return !S_ISDIR(found.item.mode) && !path.starts_with('.') && path.find("/.") == path.npos;
 }
 
+struct VisibleFile {
+    std::string_view path;
+    bool isLost = false;
+};
+
+struct Tally {
+    std::size_t files = 0;
+    std::size_t lost = 0;
+
+    bool hasLostMost() const { return 2 * lost > files; }
+};
+
+/// Whether most of the large folders at one level have lost most of their files. Large are the fewest folders that hold
+/// nine tenths of the files; loose files count as one folder. A single large folder stands for its subfolders.
+bool haveMostFoldersLostMostFiles(std::vector<VisibleFile> files)
+{
+    for (;;) {
+        std::map<std::string_view, Tally> byFolder;
+        const auto folderOf = [](const VisibleFile& file) {
+            return file.path.substr(0, file.path.find('/') + 1); // "" without a slash
+        };
+        for (const VisibleFile& file : files) {
+            Tally& tally = byFolder[folderOf(file)];
+            ++tally.files;
+            tally.lost += file.isLost ? 1 : 0;
+        }
+        std::vector<std::pair<std::string_view, Tally>> folders(byFolder.begin(), byFolder.end());
+        std::ranges::stable_sort(folders, std::greater(), [](const auto& folder) { return folder.second.files; });
+        std::size_t large = 0;
+        for (std::size_t covered = 0; 10 * covered < 9 * files.size(); ++large)
+            covered += folders[large].second.files;
+        folders.resize(large);
+        if (large != 1 || folders[0].first.empty()) {
+            const auto hit =
+                std::ranges::count_if(folders, [](const auto& folder) { return folder.second.hasLostMost(); });
+            return 2 * static_cast<std::size_t>(hit) > large;
+        }
+        const std::string_view only = folders[0].first;
+        std::erase_if(files, [&](const VisibleFile& file) { return folderOf(file) != only; });
+        for (VisibleFile& file : files)
+            file.path.remove_prefix(only.size());
+    }
+}
+
 void addPaths(CopyRecord& record, int parent, const disks::FolderEntry& entry, const std::string& path)
 {
     const Descriptor folder = entry.mayBeFolder ? disks::openSubfolder(parent, entry.name.c_str()) : Descriptor();
@@ -72,23 +122,16 @@ bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
 {
     const std::string home = machine::dataVolumeFolder().substr(1);
     FileLookup lookup(later);
+    std::vector<VisibleFile> files;
     std::size_t lost = 0;
-    std::size_t kept = 0;
     for (std::size_t index = 0; index < earlier.size(); ++index) {
         const CopyRecord::Found found = earlier[index];
-        if (isVisibleFile(found, home))
-            ++(lookup.has(found) ? kept : lost);
+        if (!isVisibleFile(found, home))
+            continue;
+        files.push_back({found.path, !lookup.has(found)});
+        lost += files.back().isLost ? 1 : 0;
     }
-    return lost > kept;
-}
-
-std::int64_t countVisibleFiles(const CopyRecord& record)
-{
-    const std::string home = machine::dataVolumeFolder().substr(1);
-    std::int64_t count = 0;
-    for (std::size_t index = 0; index < record.size(); ++index)
-        count += isVisibleFile(record[index], home) ? 1 : 0;
-    return count;
+    return Tally{files.size(), lost}.hasLostMost() && haveMostFoldersLostMostFiles(std::move(files));
 }
 
 CopyRecord recordOfPaths(const std::string& root)

@@ -2,17 +2,14 @@
 
 #include "Platform/Machine/CopyRecord.h"
 
-#include <cstdint>
 #include <string>
 
 namespace platform::timemachine {
 
-/// Whether the user has lost more than half of the files since an earlier copy of the data volume. Hidden files, and
-/// those in hidden folders, don't count. A file that has moved isn't lost, unless to the Trash.
+/// Whether the user has lost the files of the home folder since an earlier copy: more than half of them, and more than
+/// half of those in most of its large folders, so that emptying one of these is no loss. Hidden files, and those in
+/// hidden folders, don't count. A file that has moved isn't lost, unless to the Trash.
 bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later);
-
-/// Counts the files outside hidden folders.
-std::int64_t countVisibleFiles(const CopyRecord& record);
 
 /// Stands in for a copy's lost record: the paths of what lies below its root. Moved files then count as lost.
 CopyRecord recordOfPaths(const std::string& root);

@@ -94,7 +94,8 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
             dispensable.push_back(older.tree);
     }
     const Space needed = copy.measure(copy.keepsFree, freeSpace(localFolder()), options.whileMeasuring);
-    if (!makeRoom(localFolder(), needed, dispensable))
+    const auto deletions = deletionsFor(needed, localFolder(), dispensable);
+    if (!deletions || !deleteFor(needed, localFolder(), *deletions))
         throw SystemError(ENOSPC, "cannot make a local snapshot");
 
     NewTree target(copy.target);

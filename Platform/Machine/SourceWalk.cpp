@@ -120,7 +120,7 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
         (!item.movedFrom.empty() && matches(earlier_.front(), item.movedFrom, false)))
         return match;
     for (std::size_t further = 1; further < earlier_.size(); ++further) {
-        if (matches(earlier_[further], copyPath_, false))
+        if (!earlier_[further].isOlderThan(item.status) && matches(earlier_[further], copyPath_, false))
             break;
     }
     return match;

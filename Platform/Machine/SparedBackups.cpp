@@ -62,8 +62,9 @@ std::vector<StoredBackup> sparedBackups(const std::string& point, Time now)
     return backups;
 }
 
-void spareLastBackup(const std::vector<StoredBackup>& backups, Time now)
+void spareLastBackup(const std::string& point, Time now)
 {
+    const std::vector<StoredBackup> backups = backupsOn(point);
     if (backups.empty())
         return;
     const StoredBackup* const last = newestBackup(backups, now);
@@ -75,7 +76,9 @@ void spareLastBackup(const std::vector<StoredBackup>& backups, Time now)
 void beginSparing(const std::string& point, Time date)
 {
     for (const StoredBackup& backup : backupsOn(point)) {
-        if (const std::optional<Time> since = sparedSince(backup); since && *since > date)
+        // A backup made while the clock is behind must not end the 30 days of an earlier loss.
+        const std::optional<Time> since = sparedSince(backup);
+        if (since && *since > date && (*since == notBegun || date > backup.date))
             setDate(backup, date);
     }
 }

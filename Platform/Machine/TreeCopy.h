@@ -54,7 +54,7 @@ struct TreeCopy {
     std::string place;                        // "" or "/home/name", the same in both copies
     std::string earlier;                      // root of the latest copy on the target's file system; empty: none
     const CopyRecord* earlierItems = nullptr; // what the latest copy holds
-    /// Roots of further copies there. Files that come back to their place in the home folder are linked to these.
+    /// Roots of further copies there, in which files are looked for that come back to their place in the home folder.
     std::vector<std::string> furtherEarlier;
     /// Set for live files. Null for a snapshot, which never changes, so that a lasting identity alone proves a file
     /// unchanged.

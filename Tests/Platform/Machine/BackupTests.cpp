@@ -432,6 +432,7 @@ TEST_F(Backups, OutliveALossOfMostFiles)
     write("Music");
     const PracticeBackup beforeTrash = backUp(1);
     machine.move("Music", ".local/share/Trash/files/Music");
+    machine.remove("note");
     backUp(1);
     backUp(48);
     backUp(1);
@@ -443,22 +444,6 @@ TEST_F(Backups, OutliveALossOfMostFiles)
     EXPECT_TRUE(beforeLoss.has(""));
     backUp(24 * 2);
     EXPECT_FALSE(beforeLoss.has(""));
-}
-
-TEST_F(Backups, OutliveALossInSteps)
-{
-    const Time start = *dateOfName("2024-03-05-080000");
-    std::vector<PracticeBackup> made;
-    for (int file = 0; file < 10; ++file)
-        machine.write(concat(file), "");
-    for (int hour = 0, left = 10; hour < 5; ++hour) {
-        made.push_back(machine.backUp({.at = start + hour * durations::hour}));
-        for (int step = 0; hour > 0 && step < 2; ++step)
-            machine.remove(concat(--left));
-    }
-    machine.backUp({.at = start + 3 * durations::day});
-    machine.backUp({.at = start + 4 * durations::day});
-    EXPECT_TRUE(made[1].has("9"));
 }
 
 TEST_F(Backups, OutliveATakeoverByAnotherComputer)
@@ -552,6 +537,21 @@ TEST_F(Backups, OutliveATakeoverThoughDatedAhead)
     for (const StoredBackup& backup : sparedBackups(place, Time::now()))
         spared.push_back(backup.name);
     EXPECT_THAT(spared, ElementsAre(backups[1].name, backups[3].name));
+}
+
+TEST_F(Backups, StaySparedThoughALaterOneIsDatedBack)
+{
+    const PracticeBackup last = machine.backUp();
+    const std::string place = machine.diskFolder("Backups");
+    const auto isSparedAfter = [&](int days) {
+        return !sparedBackups(place, last.date + days * durations::day).empty();
+    };
+    spareLastBackup(place, last.date);
+    EXPECT_TRUE(isSparedAfter(400));
+    for (const int days : {90, 1, -400}) // the clock was ahead, is right, and is behind
+        beginSparing(place, last.date + days * durations::day);
+    EXPECT_TRUE(isSparedAfter(30));
+    EXPECT_FALSE(isSparedAfter(32));
 }
 
 TEST_F(Backups, TakeTurnsBetweenDestinations)
@@ -671,6 +671,42 @@ TEST_F(BackupsOnASmallDisk, MakeRoomByDeletingTheOldestWhereThatHelps)
     machine.write("too large", std::string(3 << 20, 'x'));
     EXPECT_THROW(machine.backUp(), BackupError);
     EXPECT_EQ(machine.backups("Small").size(), 3u) << "to delete them would not have helped";
+}
+
+TEST_F(BackupsOnASmallDisk, AreKeptWhileFilesAreCopiedBackFromThem)
+{
+    const auto writeOld = [&](const char* file) {
+        machine.write(file, std::string(900'000, *file));
+        machine.setModified(file, Time{1e9});
+    };
+    writeOld("film");
+    writeOld("thesis");
+    const PracticeBackup good = machine.backUp();
+    machine.write("film", std::string(900'000, '?'));
+    machine.write("thesis", std::string(900'000, '?'));
+    machine.backUp();
+    writeOld("film");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+    EXPECT_TRUE(good.has("thesis"));
+}
+
+/// A restored film takes no room as long as the backup stays that holds it, but would if that one made room for others.
+TEST_F(BackupsOnASmallDisk, AreNotDeletedInVainForWhatIsLinkedToThem)
+{
+    const auto writeFilm = [&] {
+        machine.write("film", std::string(1 << 20, 'x'));
+        machine.setModified("film", Time{1e9});
+    };
+    for (const char* name : {"a", "b"})
+        machine.write(name, name);
+    writeFilm();
+    const PracticeBackup only = machine.backUp();
+    machine.remove("film");
+    machine.backUp();
+    writeFilm();
+    machine.write("large", std::string(3 << 20, 'y'));
+    EXPECT_THROW(machine.backUp(), BackupError);
+    EXPECT_TRUE(only.has("film"));
 }
 
 TEST_F(BackupsOnASmallDisk, NameTheOneFromBeforeALossWhereOnlyItsRoomWouldDo)
