@@ -35,17 +35,29 @@ std::vector<std::pair<std::string, std::string>> attributes(const std::string& p
     return found;
 }
 
+std::ifstream opened(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw SystemError(errno, concat("cannot read ", path));
+    return file;
+}
+
 bool haveSameData(const std::string& older, const std::string& newer, const FileInfo& info)
 {
     if (info.kind == FileInfo::Kind::link)
         return files::linkTarget(older) == files::linkTarget(newer);
-    std::ifstream first(older, std::ios::binary);
-    std::ifstream second(newer, std::ios::binary);
+    if (info.kind == FileInfo::Kind::other)
+        return true; // opening a pipe would wait for a writer
+    std::ifstream first = opened(older);
+    std::ifstream second = opened(newer);
     std::vector<char> blocks(2 << 16);
     const std::size_t half = blocks.size() / 2;
     while (first && second) {
         first.read(blocks.data(), static_cast<std::streamsize>(half));
         second.read(blocks.data() + half, static_cast<std::streamsize>(half));
+        if (first.bad() || second.bad())
+            throw SystemError(EIO, concat("cannot read ", first.bad() ? older : newer));
         if (first.gcount() != second.gcount() ||
             !std::equal(blocks.begin(), blocks.begin() + first.gcount(), blocks.begin() + static_cast<long>(half)))
             return false;

@@ -5,8 +5,10 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/BackupStatus.h"
+#include "Platform/Machine/TreeComparison.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -143,6 +145,20 @@ TEST_F(Tmutil, ComparesBackups)
     EXPECT_EQ((*changes[1]["OlderItem"])["Size"]->integer(), 1);
     EXPECT_EQ(*changes[1]["Differences"]->array()->front().text(), "size");
     EXPECT_EQ(*(*changes[2]["AddedItem"])["Path"]->text(), newer.path("new folder"));
+}
+
+TEST_F(Tmutil, DoesNotCallFilesEqualThatItCanNotRead)
+{
+    for (const char* file : {"one", "two"}) {
+        machine.write(file, file);
+        machine.setModified(file, Time{1e9});
+    }
+    rlimit limit;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit none{0, limit.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+    EXPECT_THROW(compareTrees(machine.path("one"), machine.path("two"), nullptr), SystemError);
+    ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 TEST_F(Tmutil, AnswersForEveryPathAsItWasGiven)
