@@ -1,9 +1,16 @@
 #include "Platform/Foundation/DeepPath.h"
 
+#include <algorithm>
 #include <climits>
 #include <fcntl.h>
 
 namespace platform {
+
+bool isTooDeep(std::string_view path)
+{
+    constexpr std::ptrdiff_t mostLevels = 400;
+    return std::ranges::count(path, '/') > mostLevels;
+}
 
 DeepPath::DeepPath(std::string path) : DeepPath(AT_FDCWD, std::move(path)) {}
 

@@ -5,9 +5,14 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 /// Helpers for code that walks a whole volume, and so meets every kind of path.
 namespace platform {
+
+/// Whether an absolute path has more than 400 levels. Such items are neither watched nor backed up, since walks of
+/// the home folder and of backups recurse, with up to two open folders a level, and 1024 open files are a common limit.
+bool isTooDeep(std::string_view path);
 
 /// A path of any length as the two arguments of an `…at` system call. The kernel takes at most PATH_MAX bytes, so the
 /// front of a longer path is opened in steps. If that fails, the call made with the arguments fails too (ENOENT).

@@ -85,7 +85,9 @@ std::optional<BackupReport> decodedReport(const PropertyList& list)
 
 std::string BackupReport::LeftOut::reason() const
 {
-    return error == EXDEV ? "Another file system is mounted there" : errorText(error);
+    return error == EXDEV          ? "Another file system is mounted there"
+           : error == ENAMETOOLONG ? "Nested too deeply"
+                                   : errorText(error);
 }
 
 std::vector<std::string> BackupReport::lines() const

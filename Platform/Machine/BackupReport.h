@@ -14,7 +14,7 @@ struct BackupReport {
     /// An item that is missing from the backup though nobody excluded it. A folder stands for all it holds.
     struct LeftOut {
         std::string path;
-        int error = 0; // an error number; EXDEV: another file system is mounted there
+        int error = 0; // an error number, as in `CopyResult::leftOut`
 
         /// For people: "Permission denied".
         std::string reason() const;

@@ -3,6 +3,7 @@
 #include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Disks/KernelMounts.h"
 #include "Platform/Foundation/Attributes.h"
+#include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
@@ -43,6 +44,8 @@ void Exclusions::mark(const std::string& path, bool isExcluded)
 
 bool Exclusions::covers(const std::string& path) const
 {
+    if (isTooDeep(path))
+        return true;
     const Folder& parent = resolve(paths::parent(path));
     const std::string item = paths::append(parent.realPath, paths::lastComponent(path));
     // A folder above the volume may have another name.

@@ -16,6 +16,7 @@ namespace platform::timemachine {
 /// - items with the exclusion attribute, which moves with the item;
 /// - other file systems mounted inside the data volume;
 /// - what lies outside the data volume, also where a link in that leads there;
+/// - what lies too deep (see `isTooDeep`);
 /// - pipes, sockets and devices.
 class Exclusions {
 public:

@@ -1,6 +1,7 @@
 #include "Platform/Machine/SourceWalk.h"
 
 #include "Platform/Disks/KernelMounts.h"
+#include "Platform/Foundation/DeepPath.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Exclusions.h"
@@ -72,6 +73,8 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
     const char* const name = entry.name.c_str();
     if (exclusions_ && exclusions_->hasPlace(sourcePath_))
         return std::nullopt;
+    if (exclusions_ && isTooDeep(sourcePath_))
+        throw Unreadable{ENAMETOOLONG};
     if (exclusions_ && entry.mayBeFolder && disks::isForeignMount(folder, name, device_))
         throw Unreadable{EXDEV};
     Item item{.earlierPath = copyPath_};

@@ -53,7 +53,7 @@ public:
         std::int64_t liveChange = 0;  // the ctime of the live file that a snapshot's file was copied from; 0: unknown
     };
     /// Looks at the current item, an entry of the open `folder`. Nothing if it is excluded. Throws `Unreadable`; with
-    /// EXDEV for another file system, which is not touched.
+    /// EXDEV for another file system, which is not touched, and with ENAMETOOLONG for what lies too deep.
     std::optional<Item> examine(int folder, const disks::FolderEntry& entry) const;
 
     /// The earlier copy of a file or link.

@@ -27,7 +27,7 @@ struct CopyResult {
     CopyRecord record;
     CopyProgress progress;
     /// What is missing from the copy though nobody excluded it: an error number by source path. EXDEV stands for
-    /// another file system.
+    /// another file system, ENAMETOOLONG for an item that lies too deep.
     std::map<std::string, int> leftOut;
     /// Source paths of files that changed during every attempt to copy them.
     std::set<std::string> torn;

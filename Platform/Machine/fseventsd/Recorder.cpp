@@ -114,6 +114,7 @@ void Recorder::listVolume(Listing listing)
 {
     tree_ = {};
     unwatched_.clear();
+    tooDeep_.clear();
     const Descriptor folder(::open(volume_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     const auto id = files::identity(volume_);
     if (!folder || !id) {
@@ -149,8 +150,14 @@ void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, Listing li
     const Folder* parent = tree_.find(found.parent);
     if (!parent || found.id == machineRoot_)
         return;
+    std::string place = concat(parent->path, "/", found.name);
+    if (isTooDeep(place)) {
+        tree_.place(found.id, found.parent, found.name);
+        tooDeep_.insert(found.id);
+        return;
+    }
     unchecked_.push_back(found);
-    const DeepPath path(concat(parent->path, "/", found.name));
+    const DeepPath path(std::move(place));
     const Descriptor folder(::openat(path.folder(), path.rest(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     const int error = folder ? 0 : errno;
     if (error == ENOENT || error == ENOTDIR || error == ELOOP)
@@ -360,6 +367,10 @@ void Recorder::applyRename(const Report& report)
         look({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
     else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
         tree_.moveOut(report.item);
+    for (const std::uint64_t id : std::exchange(tooDeep_, {})) {
+        if (const Folder* folder = tree_.find(id))
+            look({id, folder->parent, folder->name}, Listing::report);
+    }
 }
 
 void Recorder::applyToFolder(const Report& report, Folder& folder)

@@ -419,6 +419,27 @@ TEST(EventService, WatchesFoldersBeyondTheLongestPath)
     runProcess("/bin/rm", {"-r", machine / name}, 60);
 }
 
+TEST(EventService, WatchesFoldersThatLieTooDeepOnceTheyMoveUp)
+{
+    const TestMachine machine;
+    currentEventID();
+    std::string upper = machine / "upper";
+    std::string lower = "/lower";
+    for (int level = 0; level < 250; ++level) {
+        upper += "/d";
+        lower += "/d";
+    }
+    files::createFolders(upper + lower);
+    const std::uint64_t made = currentEventID();
+    touch(upper + lower + "/unseen");
+    files::move(upper + "/lower", machine / "lower");
+    currentEventID();
+    touch(machine.data() + lower + "/seen");
+    const std::vector<Entry> entries = history(machine.data(), made);
+    EXPECT_THAT(entries, Not(Contains(at(upper + lower + "/unseen"))));
+    EXPECT_THAT(entries, Contains(at(machine.data() + lower + "/seen")));
+}
+
 TEST(EventService, RecordsReportedChangesAfterTheKernels)
 {
     const TestMachine machine;

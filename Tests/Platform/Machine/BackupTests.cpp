@@ -10,6 +10,7 @@
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
+#include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/Schedule.h"
 #include "Platform/Machine/SparedBackups.h"
 
@@ -236,6 +237,20 @@ TEST_F(Backups, LeaveOutWhatIsExcluded)
     // A file that was backed up before is asked again.
     files::setAttribute(machine.path("Kept/a"), "com.apple.metadata:com_apple_backup_excludeItem", "yes");
     EXPECT_FALSE(machine.backUp().has("Kept/a"));
+}
+
+TEST_F(Backups, NameWhatLiesTooDeep)
+{
+    std::string deep;
+    for (int level = 0; level < 500; ++level)
+        deep += "d/";
+    machine.write(deep + "file", "text");
+    EXPECT_TRUE(machine.backUp().has(deep.substr(0, 600)));
+    const std::vector<BackupReport::LeftOut> leftOut = BackupReport::latest()->leftOut;
+    ASSERT_EQ(leftOut.size(), 1u);
+    EXPECT_EQ(leftOut[0].reason(), "Nested too deeply");
+    EXPECT_TRUE(machine.path(deep).starts_with(leftOut[0].path));
+    EXPECT_TRUE(Exclusions(BackupPreferences::read()).covers(machine.path(deep + "file")));
 }
 
 TEST_F(Backups, SayThatFoldersBehindLinksOutOfTheHomeFolderAreMissing)
