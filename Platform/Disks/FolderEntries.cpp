@@ -40,7 +40,7 @@ Descriptor openFolderBelow(int root, std::string_view path)
     Descriptor folder = openSubfolder(root, ".");
     for (const std::string& name : split(path, '/')) {
         if (folder && !name.empty())
-            folder = openSubfolder(folder.get(), name.c_str());
+            folder = name == ".." ? Descriptor() : openSubfolder(folder.get(), name.c_str());
     }
     return folder;
 }

@@ -24,7 +24,8 @@ std::optional<std::vector<FolderEntry>> folderEntries(int folder);
 /// Opens a folder for reading. Fails if the last component of `name` is a symbolic link.
 Descriptor openSubfolder(int folder, const char* name);
 
-/// Opens the folder at a relative path of any length; "" is `root` itself. Fails if any component is a symbolic link.
+/// Opens the folder at a relative path of any length; "" is `root` itself. Fails if any component is a symbolic link
+/// or "..".
 Descriptor openFolderBelow(int root, std::string_view path);
 
 } // namespace platform::disks

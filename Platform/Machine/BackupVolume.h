@@ -16,6 +16,7 @@ inline constexpr const char* completionDate = "com.apple.backupd.SnapshotComplet
 // on each volume's folder
 inline constexpr const char* lastEventID = "com.apple.backupd.SnapshotVolumeLastFSEventID";
 inline constexpr const char* eventStoreUUID = "com.apple.backupd.SnapshotVolumeFSEventStoreUUID";
+inline constexpr const char* homeFolder = "home-folder"; // its path below this folder
 } // namespace attribute
 
 /// The folder of a backup that holds the data volume.

@@ -2,6 +2,7 @@
 
 #include "Platform/Disks/FolderEntries.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/ItemCopying.h"
 
 #include <fcntl.h>
@@ -9,10 +10,12 @@
 namespace platform::timemachine {
 namespace {
 
-/// Where a copy has the home folder. In place of a folder that is missing there, its parent's only entry counts: the
-/// home folder of the same person's earlier user name.
-std::string homeIn(int root, const std::string& home)
+/// Where a copy has the home folder: at the path that a backup notes. Without that note, the only entry of a folder
+/// counts in place of a missing one: the home folder of the same person's earlier user name.
+std::string homeIn(const std::string& copy, int root, const std::string& home)
 {
+    if (const auto noted = files::attribute(copy, attribute::homeFolder); noted && disks::openFolderBelow(root, *noted))
+        return *noted;
     std::string found;
     Descriptor folder = disks::openSubfolder(root, ".");
     for (std::string name : split(home, '/')) {
@@ -35,7 +38,7 @@ std::string homeIn(int root, const std::string& home)
 EarlierCopy::EarlierCopy(const std::string& root, std::string home)
     : root_(disks::openSubfolder(AT_FDCWD, root.c_str())),
       home_(std::move(home)),
-      homeHere_(root_ && !home_.empty() ? homeIn(root_.get(), home_) : home_)
+      homeHere_(root_ && !home_.empty() ? homeIn(root, root_.get(), home_) : home_)
 {
     if (root_)
         made_ = statusOf(root_.get()).st_ctim.tv_sec;

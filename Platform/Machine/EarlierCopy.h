@@ -14,7 +14,7 @@ namespace platform::timemachine {
 class EarlierCopy {
 public:
     /// An empty or missing `root` holds nothing. `home` is the home folder's path in the new copy; the earlier one may
-    /// have it under another user name.
+    /// have it elsewhere.
     EarlierCopy(const std::string& root, std::string home);
 
     /// Whether the file has changed since the copy was made, which then can't hold it.

@@ -116,6 +116,21 @@ TEST_F(Linking, FindsFilesThatComeBack)
     EXPECT_EQ(info(full.path("Pictures/1")).links, 3);
 }
 
+TEST_F(Linking, FollowsNoNoteOutOfTheEarlierCopy)
+{
+    write("Notes/1", "text");
+    const PracticeBackup backup = machine.backUp();
+    const std::string live = machine.path("Notes/1");
+    files::remove(backup.path("Notes/1"));
+    std::string note;
+    for (std::size_t level = split(backup.folder + "/Data", '/').size(); level > 1; --level)
+        note += "../";
+    files::setAttribute(backup.folder + "/Data", "home-folder", note + machine.home().substr(1));
+    ASSERT_TRUE(files::exists(concat(backup.folder, "/Data/", note, live)));
+    machine.backUp();
+    EXPECT_EQ(info(live).links, 1);
+}
+
 TEST_F(Linking, CopiesAFileOnceMoreWhenItCanTakeNoFurtherLinks)
 {
     write("a", "much linked");
