@@ -27,6 +27,7 @@
 #include <chrono>
 #include <cmath>
 #include <iterator>
+#include <new>
 #include <ranges>
 #include <thread>
 #include <utility>
@@ -49,7 +50,7 @@ void tolerating(const char* what, const std::function<void()>& step)
 {
     try {
         step();
-    } catch (const std::runtime_error& error) {
+    } catch (const std::exception& error) {
         Log("backupd").error(what, " failed: ", Private{error.what()});
     }
 }
@@ -353,6 +354,7 @@ private:
         const std::string backup = paths::append(workFolder(), name_ + ".backup");
         files::move(newBackupFolder(), backup);
         const std::string data = paths::append(backup, dataFolder);
+        files::setAttribute(data, attribute::homeFolder, machine::dataVolumeFolder().substr(1));
         if (!position_.storeUUID.empty()) {
             files::setAttribute(backup, attribute::attemptStartEventID, concat(start_.eventID));
             files::setAttribute(data, attribute::lastEventID, concat(position_.eventID));
@@ -473,6 +475,8 @@ FinishedBackup backUp(const BackupOptions& options)
     try {
         disks::refresh();
         finished = Run(options, status, report).run();
+    } catch (const std::bad_alloc&) {
+        report.failure = "There was not enough memory.";
     } catch (const std::runtime_error& error) {
         report.failure = error.what();
     }

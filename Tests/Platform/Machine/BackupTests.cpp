@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/fs.h>
+#include <new>
 #include <random>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -939,6 +940,12 @@ TEST_F(Backups, StopWhenAsked)
         BackupError);
     EXPECT_THAT(machine.backups("Backups"), IsEmpty());
     EXPECT_EQ(machine.backUp().read("a"), "a");
+}
+
+TEST_F(Backups, SayThatTheyLackedMemory)
+{
+    EXPECT_THROW(machine.backUp({.onStep = [](const auto&...) { throw std::bad_alloc(); }}), BackupError);
+    EXPECT_THAT(BackupReport::latest()->failure, HasSubstr("memory"));
 }
 
 TEST_F(Backups, NameAFileThatNeverHeldStill)

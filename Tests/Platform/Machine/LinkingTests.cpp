@@ -89,7 +89,7 @@ TEST_F(Linking, TrustsNoNumbersThatAreGivenOutAgain)
     EXPECT_EQ(machine.backUp().read("Kept/3"), "SCAN 3");
 }
 
-/// The home folder comes back under another user name, or some backups after it was emptied.
+/// The home folder comes back on another disk, under another user name, or some backups after it was emptied.
 TEST_F(Linking, FindsFilesThatComeBack)
 {
     const auto writeAll = [&] {
@@ -114,6 +114,12 @@ TEST_F(Linking, FindsFilesThatComeBack)
     write(renamed + "/thesis", "TEXT");
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 1) << "the thesis has other contents";
     EXPECT_EQ(info(full.path("Pictures/1")).links, 3);
+
+    const std::string moved = paths::append(machine.folder(), "media/large disk/ann");
+    files::createFolders(moved);
+    ::setenv("CORVANE_DATA_VOLUME", moved.c_str(), 1);
+    write(moved + "/Pictures/1", "picture");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
 }
 
 TEST_F(Linking, FollowsNoNoteOutOfTheEarlierCopy)
