@@ -28,8 +28,11 @@ QSize pixelsFor(Size size, double scale)
         static_cast<int>(std::clamp(size.height * scale, 1.0, most))};
 }
 
-QImage fitted(QImage image, QSize room)
+/// Every picture that is read goes through here. The toolkit scales one with a palette coarsely, and crashes over it
+/// where a point has several pixels.
+QImage fitted(const QImage& read, QSize room)
 {
+    QImage image = read.convertToFormat(QImage::Format_ARGB32_Premultiplied);
     if (image.width() > room.width() || image.height() > room.height())
         image = image.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     return image;

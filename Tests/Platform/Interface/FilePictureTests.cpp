@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Interface/FilePictures.h"
 #include "Platform/Interface/Nodes/FileReads.h"
+#include "Platform/Interface/Shown.h"
 #include "Platform/Threads/RunToEnd.h"
 #include "Platform/Threads/Semaphore.h"
 #include "Tests/Support/TestFolder.h"
@@ -62,6 +63,22 @@ TEST_F(FilePictures, ThumbnailsFitTheirRoom)
     EXPECT_EQ(small.image().pixelColor(10, 10), QColor(Qt::red));
     EXPECT_EQ(makeThumbnail(path, {1000, 1000}, 1).size(), (Size{600, 300})) << "never larger than it is";
     EXPECT_FALSE(makeThumbnail(write("notes.txt", "Dear landlord,\n"), {100, 100}, 1).isEmpty());
+}
+
+TEST_F(FilePictures, APictureWithAPaletteIsDrawnAtAnySize)
+{
+    QImage image(300, 300, QImage::Format_Indexed8);
+    image.setColorTable({qRgb(200, 30, 10)});
+    image.fill(0);
+    for (const char* format : {"PNG", "BMP"}) {
+        const std::string path = folder / format;
+        ASSERT_TRUE(image.save(QString::fromStdString(path), format));
+        const ImageData picture = makeThumbnail(path, {600, 600}, 2);
+        for (const double side : {40, 140, 149, 150}) {
+            Shown preview(Image(picture), {side, side}, {.scale = 2});
+            EXPECT_EQ(preview.image().image().pixelColor(10, 10), QColor(200, 30, 10)) << format << ' ' << side;
+        }
+    }
 }
 
 TEST_F(FilePictures, ThumbnailsAreMadeOnAThread)
