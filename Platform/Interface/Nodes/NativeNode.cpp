@@ -95,7 +95,11 @@ void NativeNode::followPlace()
         field_->clearMask();
     else
         field_->setMask(QRegion(toQt(seen).toRect().translated(-area.topLeft())));
+    const bool wasHidden = field_->isHidden();
     field_->setVisible(isInFront && !seen.isEmpty());
+    // The toolkit forgets a focus that was set while the field was hidden and its window inactive.
+    if (wasHidden && !field_->isHidden() && scene().focus() == this)
+        field_->setFocus(Qt::TabFocusReason);
 }
 
 void NativeNode::draw(Painting& painting, Point origin)

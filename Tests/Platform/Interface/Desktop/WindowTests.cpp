@@ -153,6 +153,32 @@ TEST_F(Windows, TypingReachesFieldsAndShortcuts)
     EXPECT_EQ(log, "go open ");
 }
 
+TEST_F(Windows, TypingReachesTheFieldOfASheetThatOpenedBehindADialog)
+{
+    platform::Observed<bool> isShown{false};
+    platform::Observed<std::string> text;
+    const Binding<std::string> name([&] { return text.get(); }, [&](std::string words) { text = std::move(words); });
+    const Element page = Button("Choose Folder…", [] {}) | frame(400, 300);
+    Window window(page | sheet({[&] { return isShown.get(); }, [&](bool isOn) { isShown = isOn; }},
+                             [&] { return TextField("Name", name) | padding(20); }),
+        {});
+    window.show();
+    ASSERT_TRUE(waitFor([&] { return window.isKey(); }));
+    {
+        Window dialog(Text("x"), {});
+        dialog.show();
+        ASSERT_TRUE(waitFor([&] { return dialog.isKey(); }));
+        isShown = true;
+        ASSERT_TRUE(waitFor([&] { return window.widget()->findChild<QLineEdit*>() != nullptr; }));
+        QTest::qWait(50);
+    }
+    window.show();
+    ASSERT_TRUE(waitFor([&] { return window.isKey(); }));
+    ASSERT_TRUE(QApplication::focusWidget());
+    QTest::keyClicks(QApplication::focusWidget(), "abc");
+    EXPECT_EQ(text.get(), "abc");
+}
+
 TEST_F(Windows, AContextMenuOpensByAClickWithControlAndByShiftF10)
 {
     int taps = 0;
