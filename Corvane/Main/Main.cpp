@@ -1,10 +1,13 @@
 #include "Corvane/Main/CorvaneWatchdogApp.h"
+#include "Corvane/Shell/LoginItem.h"
 #include "Platform/Interface/Desktop/Launch.h"
 #include "Platform/Language/Defaults.h"
+#include "Platform/Services/DesktopEntry.h"
 #include "Platform/Services/Installation.h"
 #include "Sources/Base/StoreLocation.h"
 
 #include <cstdlib>
+#include <string_view>
 
 using namespace corvane;
 
@@ -23,6 +26,10 @@ std::string instanceName()
 
 int main(int count, char** arguments)
 {
+    if (LoginItem::isInstalled())
+        platform::desktopentry::followInstallation();
+    if (count == 2 && arguments[1] == std::string_view("--update-desktop-entries")) // as "./install" does
+        return EXIT_SUCCESS;
     if (PipelineService::isScratchStore())
         platform::Defaults::keepStandardInMemory(); // also where the windows were
     const auto application = platform::ui::launchApplication(

@@ -5,6 +5,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Settings.h"
+#include "Platform/Services/DesktopEntry.h"
 #include "Platform/Services/Installation.h"
 
 #include <algorithm>
@@ -15,35 +16,6 @@ namespace {
 std::string file(const Item& item)
 {
     return paths::append(folders::preferences(), concat("autostart/", item.identifier, ".desktop"));
-}
-
-/// A value of a desktop file keeps to one line.
-std::string escaped(const std::string& text)
-{
-    std::string value;
-    for (const char character : text) {
-        if (character == '\\')
-            value += "\\\\";
-        else if (character == '\n')
-            value += "\\n";
-        else
-            value += character;
-    }
-    return value;
-}
-
-/// One word of a command line, as desktop files quote it.
-std::string quoted(const std::string& word)
-{
-    std::string value = "\"";
-    for (const char character : word) {
-        if (std::string_view("\"`$\\").find(character) != std::string_view::npos)
-            value += '\\';
-        value += character;
-        if (character == '%')
-            value += '%';
-    }
-    return value + '"';
 }
 
 } // namespace
@@ -70,9 +42,10 @@ Status status(const Item& item)
 void enable(const Item& item)
 {
     files::createFolders(paths::parent(file(item)), 0700);
-    files::writeAtomically(file(item),
-        concat("[Desktop Entry]\nType=Application\nName=", escaped(item.name), "\nIcon=", escaped(item.identifier),
-            "\nExec=", escaped(quoted(item.program)), " ", argument, "\n"));
+    files::writeAtomically(
+        file(item), concat("[Desktop Entry]\nType=Application\nName=", desktopentry::escaped(item.name),
+                        "\nIcon=", desktopentry::escaped(item.identifier),
+                        "\nExec=", desktopentry::quoted(item.program), " ", argument, "\n"));
 }
 
 void disable(const Item& item) { files::remove(file(item)); }

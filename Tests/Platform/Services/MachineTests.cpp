@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Services/BootSession.h"
+#include "Platform/Services/DesktopEntry.h"
 #include "Platform/Services/LoginItem.h"
 #include "Platform/Services/NetworkPath.h"
 #include "Platform/Services/PowerSource.h"
@@ -199,6 +200,38 @@ TEST(LoginItem, IsSwitchedOnAndOff)
     EXPECT_EQ(loginitem::status(item), loginitem::Status::notFound);
     loginitem::disable(item);
     EXPECT_EQ(loginitem::status(item), loginitem::Status::notRegistered);
+}
+
+TEST(DesktopEntry, FollowsAProgramThatHasMoved)
+{
+    const TestFolder folder;
+    const std::string program = folder / "new 5%/quillmere/Quillmere";
+    write(program, "");
+    write(folder / "another $5%/quillmere/Quillmere", "");
+    const std::string now = folder / "new 5%%/quillmere/Quillmere";
+    const std::string another = "\"" + folder.path() + R"(/another \\$5%%/quillmere/Quillmere")";
+    const struct {
+        std::string command;
+        std::string expected;
+    } cases[] = {
+        {R"("/old/quillmere/Quillmere" --opened-at-login)", "\"" + now + "\" --opened-at-login"},
+        {R"("/home/Ann (old) \\$5/quillmere/Quillmere" %U)", "\"" + now + "\" %U"},
+        {"env A=/b /old/quillmere/Quillmere", "env A=/b \"" + now + "\""},
+        {R"(sh -c "/bin/sleep 9; exec \\"/old/quillmere/Quillmere\\" &")",
+            R"(sh -c "/bin/sleep 9; exec \\")" + now + R"(\\" &")"},
+        {another, another},
+        {"/old/quillmere/Quillmere.sh", "/old/quillmere/Quillmere.sh"},
+        {"/old/quillmere/widgethost", "/old/quillmere/widgethost"},
+    };
+    const std::string file = folder / "entry.desktop";
+    for (const auto& [command, expected] : cases) {
+        const auto entry = [](const std::string& line) {
+            return "[Desktop Entry]\nName=/old/quillmere/Quillmere\nExec=" + line + "\nHidden=true\nOnlyShowIn=XFCE;\n";
+        };
+        write(file, entry(command));
+        desktopentry::followProgram(file, program);
+        EXPECT_EQ(files::read(file), entry(expected));
+    }
 }
 
 } // namespace
