@@ -100,6 +100,15 @@ std::vector<Value> decodedAll(const PropertyList* array, Value (*decode)(const P
     return values;
 }
 
+DiskRegistry decodedRegistry(const PropertyList& disks, const PropertyList& mounts)
+{
+    DiskRegistry registry;
+    registry.disks = decodedAll(disks["Disks"], decodedDisk);
+    registry.mounts = decodedAll(mounts["Mounts"], decodedMount);
+    registry.lastEntryID = std::max(registry.lastEntryID, static_cast<std::uint64_t>(integer(disks, "LastEntryID")));
+    return registry;
+}
+
 } // namespace
 
 std::string Disk::volumeDevice() const { return concat("/dev/disk", number + 1, "s1"); }
@@ -114,20 +123,13 @@ Disk* DiskRegistry::find(const std::string& volumeUUID)
 
 DiskRegistry DiskRegistry::read()
 {
-    DiskRegistry registry;
-    if (files::exists(disksFile())) {
-        const PropertyList list = PropertyList::read(disksFile());
-        registry.disks = decodedAll(list["Disks"], decodedDisk);
-        registry.lastEntryID = std::max(registry.lastEntryID, static_cast<std::uint64_t>(integer(list, "LastEntryID")));
-    }
     try {
-        registry.mounts = decodedAll(PropertyList::read(mountsFile())["Mounts"], decodedMount);
-    } catch (const SystemError&) {
-        // Nothing has been mounted yet.
+        return decodedRegistry(readStateList(disksFile()), readStateList(mountsFile()));
     } catch (const PropertyListError&) {
-        // The machine crashed, and what was mounted is no longer.
+        DiskRegistry registry;
+        change([&](const DiskRegistry& mended) { registry = mended; });
+        return registry;
     }
-    return registry;
 }
 
 void DiskRegistry::change(const std::function<void(DiskRegistry&)>& edit)
@@ -143,7 +145,8 @@ void DiskRegistry::change(const std::function<void(DiskRegistry&)>& edit)
             throw SystemError(errno, concat("cannot lock ", lockFile));
     }
 
-    DiskRegistry registry = read();
+    // What was mounted before a crash, which may damage that list, is no longer.
+    DiskRegistry registry = decodedRegistry(readStateListForChange(disksFile()), readStateListForChange(mountsFile()));
     const DiskRegistry before = registry;
     edit(registry);
     if (registry.mounts != before.mounts) {

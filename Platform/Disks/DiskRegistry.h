@@ -72,7 +72,7 @@ struct DiskRegistry {
     Disk* find(const std::string& volumeUUID);
     const Disk* find(const std::string& volumeUUID) const { return const_cast<DiskRegistry*>(this)->find(volumeUUID); }
 
-    /// Empty if there is no registry yet.
+    /// Empty if there is no registry yet, or if it was damaged.
     static DiskRegistry read();
     /// Read-modify-write under a lock that all processes share. If `edit` throws, nothing is written.
     static void change(const std::function<void(DiskRegistry&)>& edit);

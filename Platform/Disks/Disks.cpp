@@ -5,7 +5,6 @@
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
-#include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 
 #include <algorithm>
@@ -38,8 +37,6 @@ DiskRegistry registryOrNone()
         try {
             return look();
         } catch (const SystemError&) {
-            continue;
-        } catch (const PropertyListError&) {
             continue;
         }
     }

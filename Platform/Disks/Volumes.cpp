@@ -28,14 +28,6 @@ std::string snapshotFolderOf(const std::string& volume) { return paths::append(v
 
 constexpr const char* volumeMark = "volume-uuid";
 
-bool isUUID(std::string_view text)
-{
-    return std::ranges::equal(
-        text, std::string_view("00000000-0000-0000-0000-000000000000"), [](char given, char form) {
-            return form == '-' ? given == '-' : std::isxdigit(static_cast<unsigned char>(given)) != 0;
-        });
-}
-
 std::string identityOf(const std::string& volume) { return readMark(volume, volumeMark); }
 
 /// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a process of its own looks for the
@@ -216,6 +208,14 @@ bool isThere(const Disk& disk, double patience)
     }
 }
 
+bool isUUID(std::string_view text)
+{
+    return std::ranges::equal(
+        text, std::string_view("00000000-0000-0000-0000-000000000000"), [](char given, char form) {
+            return form == '-' ? given == '-' : std::isxdigit(static_cast<unsigned char>(given)) != 0;
+        });
+}
+
 std::string readMark(const std::string& volume, const char* name)
 {
     const std::string folder = snapshotFolderOf(volume);
@@ -228,9 +228,12 @@ std::string readMark(const std::string& volume, const char* name)
         throw SystemError(error, concat("cannot read ", file));
     if (!info)
         return "";
-    const std::string text = info->kind == FileInfo::Kind::file ? trimmed(files::read(file, 64)) : "";
+    if (info->kind != FileInfo::Kind::file)
+        throw DiskError(concat("The disk's mark ", file, " is not a file."));
+    constexpr std::int64_t mostBytes = 64;
+    const std::string text = info->size <= mostBytes ? trimmed(files::read(file, mostBytes)) : "";
     if (!isUUID(text))
-        throw DiskError(concat("The disk's mark ", file, " is damaged."));
+        throw DamagedMark(concat("The disk's mark ", file, " is damaged."));
     return text;
 }
 

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <string_view>
 
 /// Attaches and detaches disks; a detached disk's files are really gone from its mount point. Failures throw
 /// `SystemError` or `DiskError`.
@@ -12,6 +13,12 @@ namespace platform::disks {
 class DiskError : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
+};
+
+/// A mark that holds something else than a UUID.
+class DamagedMark : public DiskError {
+public:
+    using DiskError::DiskError;
 };
 
 /// Makes a new empty disk, detached, whose volume will be at "/Volumes/NAME" ("NAME 1", … where that is taken). With
@@ -45,8 +52,11 @@ bool isThere(const Disk& disk, double patience = 10);
 /// come and go without notice, and a crash can separate moving a disk's files from updating the registry.
 DiskRegistry refresh();
 
-/// A mark is a file in a volume's snapshot folder that holds a UUID. Returns "" if there is none. Anything else in its
-/// place is a `DiskError`, so the result is safe to use in a path.
+/// Whether the text has the form of a UUID.
+bool isUUID(std::string_view text);
+
+/// A mark is a file in a volume's snapshot folder that holds a UUID. Returns "" if there is none. Other contents are a
+/// `DamagedMark`, and anything but a file is a `DiskError`, so the result is safe to use in a path.
 std::string readMark(const std::string& volume, const char* name);
 void writeMark(const std::string& volume, const char* name, const std::string& uuid);
 

@@ -107,21 +107,9 @@ PropertyList encoded(const BackupPreferences& preferences)
     return list;
 }
 
-} // namespace
-
-Destination* BackupPreferences::find(const std::string& id)
-{
-    const auto found = std::find_if(
-        destinations.begin(), destinations.end(), [&](const Destination& destination) { return destination.id == id; });
-    return found == destinations.end() ? nullptr : &*found;
-}
-
-BackupPreferences BackupPreferences::read()
+BackupPreferences decodedPreferences(const PropertyList& list)
 {
     BackupPreferences preferences;
-    if (!files::exists(file()))
-        return preferences;
-    const PropertyList list = PropertyList::read(file());
     if (const PropertyList* destinations = list["Destinations"]; destinations && destinations->array()) {
         for (const PropertyList& entry : *destinations->array())
             preferences.destinations.push_back(decodedDestination(entry));
@@ -129,7 +117,7 @@ BackupPreferences BackupPreferences::read()
     if (const PropertyList* value = list["AutoBackup"])
         preferences.isAutomatic = value->number().value_or(1) != 0;
     if (const PropertyList* value = list["AutoBackupInterval"])
-        preferences.interval = value->number().value_or(hourly);
+        preferences.interval = value->number().value_or(BackupPreferences::hourly);
     if (const PropertyList* skipped = list["SkipPaths"]; skipped && skipped->array()) {
         for (const PropertyList& path : *skipped->array()) {
             if (path.data())
@@ -142,10 +130,38 @@ BackupPreferences BackupPreferences::read()
     return preferences;
 }
 
+} // namespace
+
+Destination* BackupPreferences::find(const std::string& id)
+{
+    const auto found = std::find_if(
+        destinations.begin(), destinations.end(), [&](const Destination& destination) { return destination.id == id; });
+    return found == destinations.end() ? nullptr : &*found;
+}
+
+std::optional<std::string> BackupPreferences::loss() const
+{
+    if (lastActivity || !files::exists(disks::damagedCopy(file())))
+        return std::nullopt;
+    return "The list of backup disks was damaged. Add the disks again. "
+           "What was excluded by its path is backed up again.";
+}
+
+BackupPreferences BackupPreferences::read()
+{
+    try {
+        return decodedPreferences(disks::readStateList(file()));
+    } catch (const PropertyListError&) {
+        BackupPreferences preferences;
+        change([&](const BackupPreferences& mended) { preferences = mended; });
+        return preferences;
+    }
+}
+
 void BackupPreferences::change(const std::function<void(BackupPreferences&)>& edit, bool waitsForDisk)
 {
     const MachineLock lock("preferences");
-    BackupPreferences preferences = read();
+    BackupPreferences preferences = decodedPreferences(disks::readStateListForChange(file()));
     edit(preferences);
     files::createFolders(paths::parent(file()), 0700);
     disks::writeStateFile(file(), encoded(preferences).binary(), waitsForDisk);

@@ -38,7 +38,10 @@ struct BackupPreferences {
 
     Destination* find(const std::string& id);
 
-    /// The defaults if there is no file yet.
+    /// What a damaged file has cost, for people, until the next backup begins.
+    std::optional<std::string> loss() const;
+
+    /// The defaults if there is no file yet, or if it was damaged.
     static BackupPreferences read();
     /// Read-modify-write under a lock that all processes share. Without `waitsForDisk` a power loss may damage the
     /// file.

@@ -3,6 +3,7 @@
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/RemoveTree.h"
 #include "Platform/Disks/SnapshotUse.h"
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewestItem.h"
@@ -29,6 +30,16 @@ std::optional<Time> completionDate(const std::string& backup)
     if (!text || !parseNumber(*text, microseconds) || !std::isfinite(microseconds))
         return std::nullopt;
     return Time{microseconds / 1e6};
+}
+
+/// The computer whose backups the volume takes; "" if none has claimed it yet. A damaged mark is an unknown computer's.
+std::string ownerOf(const std::string& point)
+{
+    try {
+        return disks::readMark(point, computerMark);
+    } catch (const disks::DamagedMark&) {
+        return "unknown";
+    }
 }
 
 } // namespace
@@ -80,13 +91,13 @@ std::string unfinishedBackupFolder(const std::string& point, Time begun)
 
 bool belongsToOtherComputer(const std::string& point)
 {
-    const std::string owner = disks::readMark(point, computerMark);
+    const std::string owner = ownerOf(point);
     return !owner.empty() && owner != computerUUID();
 }
 
 void claimVolume(const std::string& point)
 {
-    if (disks::readMark(point, computerMark) == computerUUID())
+    if (ownerOf(point) == computerUUID())
         return;
     spareLastBackup(point, Time::now());
     disks::writeMark(point, computerMark, computerUUID());
@@ -94,11 +105,14 @@ void claimVolume(const std::string& point)
 
 std::string computerUUID()
 {
-    const MachineLock lock("preferences");
+    const MachineLock lock(computerMark);
     const std::string file = stateFile(computerMark);
-    if (!files::exists(file))
-        files::writeAtomically(file, newUUID(), 0600);
-    return files::read(file);
+    std::string uuid = disks::readStateFile(file).value_or("");
+    if (!disks::isUUID(uuid)) {
+        uuid = newUUID();
+        disks::writeStateFile(file, uuid, true);
+    }
+    return uuid;
 }
 
 } // namespace platform::timemachine

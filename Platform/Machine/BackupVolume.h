@@ -50,7 +50,7 @@ std::string unfinishedBackupFolder(const std::string& point, Time begun);
 bool belongsToOtherComputer(const std::string& point);
 /// Makes the volume and its backups this computer's.
 void claimVolume(const std::string& point);
-/// This computer's UUID, which is made on first use.
+/// This computer's UUID, which is made on first use, and anew if it was damaged.
 std::string computerUUID();
 
 } // namespace platform::timemachine

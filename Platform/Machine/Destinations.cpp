@@ -132,7 +132,9 @@ bool removeDestination(const std::string& id)
 std::optional<std::string> refusalOf(const Destination& destination)
 {
     const std::optional<disks::Disk> disk = diskOf(destination);
-    if (!disk || !disk->isAttached() || !withBackupErrors([&] { return belongsToOtherComputer(disk->point); }))
+    if (!disk)
+        return "The list of disks was damaged. Add the backup disk again.";
+    if (!disk->isAttached() || !withBackupErrors([&] { return belongsToOtherComputer(disk->point); }))
         return std::nullopt;
     return concat("The backups in ", disk->point,
         " are another computer's. Choose another folder, or, if this computer replaces that one, take them over with "

@@ -18,8 +18,8 @@ Destination addDestination(const std::string& place);
 /// Forgets the destination; its backups stay where they are. False if there is no such destination.
 bool removeDestination(const std::string& id);
 
-/// Why this computer may not back up to the destination, for people: its backups are another computer's. Nothing if it
-/// may, or if the disk isn't attached.
+/// Why this computer may not back up to the destination, for people: its backups are another computer's, or its disk is
+/// unknown, since the list of disks was damaged. Nothing if it may, or if the disk isn't attached.
 std::optional<std::string> refusalOf(const Destination& destination);
 
 /// Makes the destination's backups this computer's, to continue and thin them: the step after replacing a computer or

@@ -32,6 +32,7 @@ PaneModel::State readState()
     const BackupPreferences preferences = BackupPreferences::read();
     for (const Destination& destination : preferences.destinations)
         state.disks.push_back(described(destination));
+    state.loss = preferences.loss();
     state.isAutomatic = preferences.isAutomatic;
     state.isRunning = BackupStatus::isRunning();
     const PropertyList status = BackupStatus::current();

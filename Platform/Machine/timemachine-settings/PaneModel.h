@@ -27,6 +27,7 @@ public:
     };
     struct State {
         std::vector<Disk> disks;
+        std::optional<std::string> loss; // what damaged settings have cost
         bool isAutomatic = false;
         bool isRunning = false;
         std::optional<double> fraction;     // of the running backup, once it copies

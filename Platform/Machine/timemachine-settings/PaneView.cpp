@@ -167,7 +167,8 @@ Element PaneView::body() const
     std::optional<std::string> problem = state.readError ? state.readError : *model->problem;
     if (problem == state.failure) // told below
         problem.reset();
-    return VStack({.spacing = 12}, {disksSection(model, state), when(problem, warning), backupsSection(model, state)}) |
+    return VStack({.spacing = 12}, {disksSection(model, state), when(state.loss, warning), when(problem, warning),
+                                       backupsSection(model, state)}) |
            disabled(model->isWorking || !*model->state) | padding(20) | frame({.width = 500});
 }
 

@@ -32,7 +32,10 @@ Time dateFrom(const std::string& text)
 
 void setDestination(const Arguments& arguments)
 {
+    const std::optional<std::string> loss = BackupPreferences::read().loss();
     const Destination added = addDestination(arguments.item(0));
+    if (loss)
+        std::cerr << *loss << '\n';
     if (const std::optional<std::string> refusal = refusalOf(added))
         std::cerr << *refusal << " Until then they can only be read.\n";
     if (arguments.has("-a"))
