@@ -95,8 +95,12 @@ WatchdogSnapshot WatchdogModel::readSnapshot(const std::optional<TMStatus>& know
         }
     };
 
-    attempt(WatchdogStatus::preferencesErrorPrefix,
-        [&] { reading.destinations = TMPreferences::parse(platform::files::read(TMPreferences::filePath())); });
+    attempt(WatchdogStatus::preferencesErrorPrefix, [&] {
+        reading.destinations = TMPreferences::parse(platform::files::read(TMPreferences::filePath()));
+        for (TMDestination& destination : *reading.destinations)
+            if (destination.isForeign)
+                destination.backupDates.clear(); // they can be read, but hold none of this computer's files
+    });
     try {
         reading.schedule = TMPreferences::readSchedule(TMPreferences::filePath());
     } catch (const std::exception&) {

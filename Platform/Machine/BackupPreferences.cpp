@@ -68,6 +68,8 @@ PropertyList encoded(const Destination& destination)
     setIfAny(entry, "LastBackupActivity", destination.lastActivity);
     setIfAny(entry, "ReferenceLocalSnapshotDate", destination.referenceSnapshot);
     setIfAny(entry, "PreviousLocalSnapshotDate", destination.previousSnapshot);
+    if (destination.isForeign)
+        entry["BelongsToOtherComputer"] = true;
     return entry;
 }
 
@@ -80,6 +82,7 @@ Destination decodedDestination(const PropertyList& entry)
         .volumeUUID = hasUUID ? *uuids->array()->front().text() : "",
         .networkURL = text(entry, "NetworkURL"),
         .backups = dates(entry, "SnapshotDates"),
+        .isForeign = entry["BelongsToOtherComputer"] != nullptr,
         .attempts = dates(entry, "AttemptDates"),
         .lastActivity = date(entry, "LastBackupActivity"),
         .referenceSnapshot = date(entry, "ReferenceLocalSnapshotDate"),

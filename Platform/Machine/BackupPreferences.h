@@ -16,6 +16,7 @@ struct Destination {
     std::string volumeUUID;
     std::string networkURL;     // empty for a disk
     std::vector<Time> backups;  // the completed ones that it holds, ascending
+    bool isForeign = false;     // they are another computer's: readable, but no protection for this one
     std::vector<Time> attempts; // the last ones begun, completed or not, ascending
     std::optional<Time> lastActivity;
     std::optional<Time> referenceSnapshot; // the local snapshot that its newest backup was made from

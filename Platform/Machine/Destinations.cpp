@@ -5,6 +5,7 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/BackupReport.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/DiskFitness.h"
 #include "Platform/Machine/Exclusions.h"
@@ -67,6 +68,15 @@ disks::Disk adoptedFolder(const std::string& folder)
     return disk;
 }
 
+/// What the volume itself says of its backups.
+void readBackups(Destination& destination, const std::string& point)
+{
+    destination.isForeign = belongsToOtherComputer(point);
+    destination.backups.clear();
+    for (const StoredBackup& backup : backupsOn(point))
+        destination.backups.push_back(backup.date);
+}
+
 /// Runs `action`, and turns the failures of lower layers into the one kind that callers expect.
 template <class Action>
 auto withBackupErrors(const Action& action)
@@ -97,10 +107,8 @@ Destination addDestination(const std::string& place)
     Destination added{.id = newUUID(), .volumeName = disk.volumeName, .volumeUUID = disk.volumeUUID};
     if (isNetwork)
         added.networkURL = place;
-    if (disk.isAttached()) {
-        for (const StoredBackup& backup : backupsOn(disk.point))
-            added.backups.push_back(backup.date);
-    }
+    if (disk.isAttached())
+        withBackupErrors([&] { readBackups(added, disk.point); });
     BackupPreferences::change([&](BackupPreferences& preferences) {
         const auto known = std::find_if(preferences.destinations.begin(), preferences.destinations.end(),
             [&](const Destination& other) { return other.volumeUUID == added.volumeUUID; });
@@ -149,7 +157,13 @@ void inheritBackups(const Destination& destination)
     withBackupErrors([&] {
         const disks::Disk disk = disks::attach(destination.volumeUUID);
         disks::requireInPlace(disk);
+        const std::optional<std::string> refusal = refusalOf(destination);
         claimVolume(disk.point);
+        rememberBackups(destination);
+        if (std::optional<BackupReport> report = BackupReport::latest(); report && report->failure == refusal) {
+            report->failure.clear();
+            report->publish();
+        }
     });
 }
 
@@ -196,9 +210,7 @@ void rememberBackups(const Destination& destination,
             Destination* remembered = preferences.find(destination.id);
             if (!remembered)
                 return;
-            remembered->backups.clear();
-            for (const StoredBackup& backup : backupsOn(disk->point))
-                remembered->backups.push_back(backup.date);
+            readBackups(*remembered, disk->point);
             if (alsoChange)
                 alsoChange(preferences, *remembered);
         },

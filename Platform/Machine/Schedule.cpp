@@ -59,7 +59,7 @@ bool isBackupDue()
     // On a full disk the preferences may have missed the latest backup.
     for (const Destination& destination : preferences.destinations) {
         const std::optional<disks::Disk> disk = diskOf(destination);
-        if (!disk || !disk->isAttached() || !files::isFolder(disk->point))
+        if (!disk || !disk->isAttached() || !files::isFolder(disk->point) || belongsToOtherComputer(disk->point))
             continue;
         const std::vector<StoredBackup> backups = backupsOn(disk->point);
         if (const StoredBackup* newest = newestBackup(backups, now); newest && isRecent(newest->date))

@@ -21,6 +21,7 @@ struct TMDestination {
     std::optional<std::string> networkURL;
     std::vector<std::string> volumeUUIDs;
     std::optional<std::string> diskImageVolumeName;
+    bool isForeign = false; // the backups are another computer's, and were not taken over
 
     std::optional<platform::Time> latestBackupDate() const
     {

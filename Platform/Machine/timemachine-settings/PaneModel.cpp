@@ -22,7 +22,9 @@ PaneModel::Disk described(const Destination& destination)
         .name = destination.volumeName,
         .place = destination.isNetwork() || !disk ? destination.networkURL : disk->point,
         .isAvailable = isAvailable(destination),
-        .latestBackup = destination.backups.empty() ? std::nullopt : std::optional(destination.backups.back().seconds),
+        .latestBackup = destination.backups.empty() || destination.isForeign
+                            ? std::nullopt
+                            : std::optional(destination.backups.back().seconds),
         .refusal = refusalOf(destination)};
 }
 

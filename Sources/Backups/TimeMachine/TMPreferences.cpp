@@ -49,6 +49,7 @@ TMDestination readDestination(std::string id, const PropertyList& source, const 
     destination.id = std::move(id);
     destination.volumeName = text(source["LastKnownVolumeName"]);
     destination.backupDates = sortedDates(source["SnapshotDates"]);
+    destination.isForeign = truth(source["BelongsToOtherComputer"]).value_or(false);
     destination.lastActivity = dateOrText(source["LastBackupActivity"], calendar);
     destination.referenceLocalSnapshotDate = dateOrText(source["ReferenceLocalSnapshotDate"], calendar);
     destination.attemptDates = sortedDates(source["AttemptDates"]);

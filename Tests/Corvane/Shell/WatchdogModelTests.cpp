@@ -1,6 +1,7 @@
 #include "Corvane/Shell/WatchdogModel.h"
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/MachineRoot.h"
+#include "Platform/Machine/Destinations.h"
 #include "Platform/Services/LoginItem.h"
 #include "Tests/Corvane/Shell/ShellFixture.h"
 #include "Tests/Support/TestFolder.h"
@@ -69,6 +70,23 @@ TEST_F(WatchdogModelTest, TellsTheStateOfARealMachine)
     EXPECT_TRUE(model.snapshot->readStatusItself);
     EXPECT_TRUE(model.pendingCount.timeMachineReadable);
     EXPECT_TRUE(notified.empty());
+}
+
+TEST_F(WatchdogModelTest, CountsAnotherComputersBackupsOnceTheyAreTakenOver)
+{
+    machine.makeFolder("../disk");
+    const std::string disk = machine.path("../disk");
+    machine.backUp({.at = Time::now() - hour, .to = platform::timemachine::addDestination(disk).id});
+    const TestVariable otherComputer("CORVANE_SYSTEM_ROOT", machine.path("../other machine"));
+    const auto destination = platform::timemachine::addDestination(disk);
+    const auto headline = [&] {
+        model.apply(WatchdogModel::readSnapshot(TMStatus()), Time::now());
+        return model.status->headline;
+    };
+    EXPECT_EQ(headline(), "No backup yet");
+    EXPECT_THAT(notified, testing::SizeIs(1));
+    inheritBackups(destination);
+    EXPECT_EQ(headline(), "Backed up");
 }
 
 TEST_F(WatchdogModelTest, FailedReadsBecomeErrorsInTheirOrder)

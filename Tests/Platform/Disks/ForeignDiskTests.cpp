@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/Exclusions.h"
+#include "Platform/Machine/Schedule.h"
 #include "Tests/Platform/Disks/OrdinaryUser.h"
 #include "Tests/Support/TestFolder.h"
 
@@ -48,16 +49,19 @@ TEST(ForeignDisk, IsOnlyReadUntilItsBackupsAreInherited)
     machine.write("thesis", "text");
     const std::string disk = machine.path("../stick");
     machine.makeFolder(disk);
-    const PracticeBackup first = machine.backUp({.to = addDestination(disk).id});
+    const Time now{static_cast<double>(Time::now().floorSeconds())};
+    const PracticeBackup first = machine.backUp({.at = now, .to = addDestination(disk).id});
 
     const TestVariable otherComputer("CORVANE_SYSTEM_ROOT", machine.path("../other machine"));
     const Destination destination = addDestination(disk);
     EXPECT_THAT(destination.backups, ElementsAre(first.date));
     EXPECT_THAT(refusalOf(destination).value_or(""), HasSubstr("another computer's"));
+    EXPECT_TRUE(isBackupDue()) << "the other computer's don't count";
     EXPECT_THROW(machine.backUp(), BackupError);
     EXPECT_EQ(BackupReport::latest()->failure, refusalOf(destination));
 
     inheritBackups(destination);
+    EXPECT_EQ(BackupReport::latest()->failure, "");
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
 }
 
