@@ -84,7 +84,7 @@ Destination chooseDestination(const std::string& id)
             chosen = &destination;
     }
     if (!chosen)
-        throw BackupError("The backup disk is not available.");
+        throw BackupError(refusalOf(preferences.destinations.front()).value_or("The backup disk is not available."));
     return *chosen;
 }
 

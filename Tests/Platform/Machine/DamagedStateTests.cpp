@@ -45,8 +45,7 @@ TEST(DamagedState, OfAListCostsTheListButNoBackup)
             if (file == preferencesFile)
                 EXPECT_THAT(preferences.loss().value_or(""), HasSubstr("backed up again"));
             else
-                EXPECT_THAT(
-                    refusalOf(preferences.destinations.at(0)).value_or(""), HasSubstr("Add the backup disk again"));
+                EXPECT_EQ(BackupReport::latest()->failure, refusalOf(preferences.destinations.at(0)));
 
             const Destination again = addDestination(disk);
             EXPECT_EQ(refusalOf(again), std::nullopt);
