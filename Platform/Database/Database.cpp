@@ -47,14 +47,6 @@ Query& Query::bind(int parameter, std::string_view value)
     return *this;
 }
 
-Query& Query::bindBytes(int parameter, std::string_view value)
-{
-    const char* bytes = value.data() ? value.data() : "";
-    if (sqlite3_bind_blob64(statement_, parameter, bytes, value.size(), SQLITE_TRANSIENT) != SQLITE_OK)
-        database_->fail();
-    return *this;
-}
-
 Query& Query::bindNull(int parameter)
 {
     if (sqlite3_bind_null(statement_, parameter) != SQLITE_OK)
@@ -105,11 +97,6 @@ std::string_view Query::text(int column) const
 std::optional<std::int64_t> Query::optionalInteger(int column) const
 {
     return isNull(column) ? std::nullopt : std::optional(integer(column));
-}
-
-std::optional<double> Query::optionalReal(int column) const
-{
-    return isNull(column) ? std::nullopt : std::optional(real(column));
 }
 
 std::optional<Time> Query::optionalTime(int column) const
@@ -230,7 +217,6 @@ std::int64_t Database::lastInsertedRow() const { return sqlite3_last_insert_rowi
 std::int64_t Database::changes() const { return sqlite3_changes64(handle_); }
 std::int64_t Database::totalChanges() const { return sqlite3_total_changes64(handle_); }
 bool Database::isInTransaction() const { return !sqlite3_get_autocommit(handle_); }
-bool Database::isReadOnly() const { return sqlite3_db_readonly(handle_, "main") == 1; }
 
 void Database::forgetStatements()
 {

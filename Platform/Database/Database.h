@@ -49,7 +49,6 @@ public:
     Query& bind(int parameter, const char* value) { return bind(parameter, std::string_view(value)); }
     /// As seconds since 1970, like every stored time.
     Query& bind(int parameter, Time value) { return bind(parameter, value.seconds); }
-    Query& bindBytes(int parameter, std::string_view value);
     Query& bindNull(int parameter);
     /// The value of another query's current row, whatever its type.
     Query& bindValue(int parameter, const Query& row, int column);
@@ -87,7 +86,6 @@ public:
     std::string_view text(int column) const;
     std::string string(int column) const { return std::string(text(column)); }
     std::optional<std::int64_t> optionalInteger(int column) const;
-    std::optional<double> optionalReal(int column) const;
     std::optional<std::string> optionalText(int column) const;
     Time time(int column) const { return {real(column)}; }
     std::optional<Time> optionalTime(int column) const;
@@ -154,7 +152,6 @@ public:
     std::int64_t changes() const;
     std::int64_t totalChanges() const;
     bool isInTransaction() const;
-    bool isReadOnly() const;
 
     /// Called after every rollback, so that what was cached inside the transaction can be dropped.
     void onRollback(std::function<void()> action) { rollbackActions_.push_back(std::move(action)); }

@@ -32,12 +32,6 @@ public:
     /// Makes what was drawn inside the path transparent again.
     void erase(const Path& path);
 
-    /// Draws nothing outside the path until the next `unclip`.
-    void clip(const Path& path);
-    void unclip();
-
-    QPainter& painter() { return painter_; }
-
 private:
     QPainter& painter_;
     const Environment& environment_;

@@ -5,7 +5,6 @@
 #include "Platform/Interface/State.h"
 
 #include <string>
-#include <vector>
 
 namespace platform::ui {
 
@@ -29,9 +28,6 @@ Modifier onFocusWithin(Handler<void(bool hasFocus)> changed);
 /// list moves its selection only for keys that no enclosing handler took.
 Modifier onKey(Handler<bool(const KeyPress&)> handle);
 Modifier onKey(Key key, Handler<bool()> handle);
-
-/// Files dropped onto the element from the desktop; false where it can't use them.
-Modifier onDrop(Handler<bool(const std::vector<std::string>& paths)> take);
 
 /// Disables input; controls are drawn as disabled.
 Modifier disabled(bool isDisabled = true);

@@ -30,8 +30,6 @@ public:
 
     Size size(Proposal proposal) const;
     double priority() const;
-    /// The baseline's distance from the element's top, at this size.
-    double firstBaseline(Size size) const;
     void place(Point origin, Proposal proposal) const;
     /// Hides the element for this layout pass.
     void hide() const;

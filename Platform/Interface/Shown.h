@@ -93,7 +93,6 @@ public:
     /// The wheel: down, or up for less than 0.
     void scroll(Point at, double points);
     bool type(const KeyPress& press);
-    bool drop(Point at, const std::vector<std::string>& paths);
     std::string tooltipAt(Point point);
 
     /// Lets what follows the environment's clock catch up with it.

@@ -254,8 +254,6 @@ bool Application::wasOpenedAtLogin() const
 
 bool Application::isActive() const { return impl_->isActive; }
 
-void Application::activate() { activateLastKeyWindow(); }
-
 Application::ActivationPolicy Application::activationPolicy() const { return impl_->activationPolicy; }
 
 void Application::setActivationPolicy(ActivationPolicy policy) { impl_->activationPolicy = policy; }

@@ -56,8 +56,6 @@ public:
 
     /// Whether one of the program's windows has the keyboard focus. Observed: a view that reads it follows it.
     bool isActive() const;
-    /// Raises the window that had the keyboard focus last, if it is still open, and gives it the focus.
-    void activate();
 
     /// Whether the program counts as an ordinary one or lives in the status bar alone. Desktops here list windows
     /// rather than programs, so the policy is only recorded.

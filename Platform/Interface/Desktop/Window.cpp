@@ -30,7 +30,6 @@ std::vector<SceneWidget*>& widgets()
     return all;
 }
 
-/// The one that had the keyboard focus last comes last.
 std::vector<Window*>& windows()
 {
     static std::vector<Window*> all;
@@ -57,14 +56,6 @@ void saveWindowFrames()
 {
     for (const Window* window : windows())
         window->saveFrame();
-}
-
-void activateLastKeyWindow()
-{
-    const auto last =
-        std::find_if(windows().rbegin(), windows().rend(), [](const Window* window) { return window->isVisible(); });
-    if (last != windows().rend())
-        (*last)->show();
 }
 
 struct Window::Impl final : SceneWidget {
@@ -141,8 +132,6 @@ struct Window::Impl final : SceneWidget {
         const bool result = SceneWidget::event(event);
         switch (event->type()) {
         case QEvent::WindowActivate:
-            std::erase(windows(), &window);
-            windows().push_back(&window);
             if (events.becameKey)
                 events.becameKey();
             break;
@@ -183,7 +172,7 @@ struct Window::Impl final : SceneWidget {
 
 Window::Window(Element content, Options options) : impl_(std::make_unique<Impl>(*this, std::move(options)))
 {
-    windows().insert(windows().begin(), this);
+    windows().push_back(this);
     joinWindows(*impl_);
     setContent(std::move(content));
 }

@@ -14,7 +14,5 @@ void useInAllWindows(const Environment& environment);
 
 /// Stores the size and position of the open windows that are remembered, as closing them would.
 void saveWindowFrames();
-/// Raises the open window that had the keyboard focus last, if there is one.
-void activateLastKeyWindow();
 
 } // namespace platform::ui

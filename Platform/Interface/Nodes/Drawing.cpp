@@ -84,14 +84,6 @@ void Drawing::erase(const Path& path)
     painter_.restore();
 }
 
-void Drawing::clip(const Path& path)
-{
-    painter_.save();
-    painter_.setClipPath(toQt(path), Qt::IntersectClip);
-}
-
-void Drawing::unclip() { painter_.restore(); }
-
 Canvas::Canvas(Handler<void(Drawing&, Size)> draw) : Element(makeElement<CanvasNode>({std::move(draw)})) {}
 
 Size textSize(const std::string& text, Font font, bool hasEqualDigits)

@@ -66,24 +66,6 @@ protected:
     void update(const Recipe*) override { show(values().content); }
 };
 
-struct DropValues {
-    Element content;
-    Handler<bool(const std::vector<std::string>&)> take;
-};
-
-class DropNode final : public NodeWith<DropNode, WrapperNode, DropValues> {
-public:
-    bool takesPointer() const override { return true; }
-    bool takesDrops() const override { return environment().isEnabled; }
-    bool drop(const std::vector<std::string>& paths) override
-    {
-        return Handler<bool(const std::vector<std::string>&)>(values().take)(paths);
-    }
-
-protected:
-    void update(const Recipe*) override { show(values().content); }
-};
-
 struct KeyValues {
     Element content;
     Handler<bool(const KeyPress&)> handle;
@@ -197,11 +179,6 @@ Modifier onKey(Handler<bool(const KeyPress&)> handle)
 Modifier onKey(Key key, Handler<bool()> handle)
 {
     return onKey([=](const KeyPress& press) { return press == KeyPress{key} && handle(); });
-}
-
-Modifier onDrop(Handler<bool(const std::vector<std::string>& paths)> take)
-{
-    return [=](Element element) { return makeElement<DropNode>({std::move(element), take}); };
 }
 
 Modifier disabled(bool isDisabled)

@@ -137,11 +137,6 @@ Size Subview::size(Proposal proposal) const { return node_->measure(proposal).si
 
 double Subview::priority() const { return node_->layoutPriority(); }
 
-double Subview::firstBaseline(Size size) const
-{
-    return node_->measure({size.width, size.height}).baseline(Vertical::firstTextBaseline);
-}
-
 void Subview::place(Point origin, Proposal proposal) const { node_->placeFromLeading(origin, proposal); }
 
 void Subview::hide() const { node_->setConcealed(true); }

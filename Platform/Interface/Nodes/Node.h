@@ -114,8 +114,6 @@ public:
     enum class Pointer { arrow, hand, text, columns };
     /// The pointer's shape at this position; `arrow` defers to the ancestors.
     virtual Pointer pointer(Point /*position*/) const { return Pointer::arrow; }
-    virtual bool takesDrops() const { return false; }
-    virtual bool drop(const std::vector<std::string>& /*paths*/) { return false; }
     virtual MenuItems contextMenu(Point /*position*/) { return {}; }
     /// The area, in the node's coordinates, at which the menu key opens its menu.
     virtual Rect menuArea() const { return {0, 0, frame_.width, frame_.height}; }

@@ -344,20 +344,6 @@ bool Scene::keyDown(const KeyPress& press)
     return true; // nothing below gets it
 }
 
-bool Scene::takesDrops(Point position)
-{
-    const auto path = pathTo(position);
-    return std::any_of(path.begin(), path.end(), [](Node* node) { return node->takesDrops(); });
-}
-
-bool Scene::drop(Point position, const std::vector<std::string>& paths)
-{
-    for (Node* node : pathTo(position))
-        if (node->takesDrops())
-            return node->drop(paths);
-    return false;
-}
-
 MenuItems Scene::contextMenu(Point position)
 {
     for (Node* node : pathTo(position))

@@ -64,8 +64,6 @@ public:
     std::string tooltip(Point position);
     Node::Pointer pointer(Point position);
     bool keyDown(const KeyPress& press);
-    bool takesDrops(Point position);
-    bool drop(Point position, const std::vector<std::string>& paths);
     MenuItems contextMenu(Point position);
     /// The menu of the menu key, and where its element is.
     std::pair<MenuItems, Rect> focusMenu();

@@ -9,17 +9,13 @@
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Interface/Nodes/ToolkitLook.h"
 
-#include <QDropEvent>
-#include <QFile>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QMenu>
-#include <QMimeData>
 #include <QMouseEvent>
 #include <QPaintEvent>
 #include <QPainter>
 #include <QToolTip>
-#include <QUrl>
 #include <QWheelEvent>
 
 #include <cmath>
@@ -45,7 +41,6 @@ Qt::CursorShape shapeOf(Node::Pointer pointer)
 SceneWidget::SceneWidget(QWidget* parent, Qt::WindowFlags flags) : QWidget(parent, flags)
 {
     setMouseTracking(true);
-    setAcceptDrops(true);
     setFocusPolicy(Qt::StrongFocus);
     setAttribute(Qt::WA_OpaquePaintEvent);
     refreshTimer_.setSingleShot(true);
@@ -218,22 +213,6 @@ void SceneWidget::showFocusMenu()
 {
     if (const auto [items, area] = scene_.focusMenu(); !items.empty())
         showMenu(items, area);
-}
-
-void SceneWidget::dragEnterEvent(QDragEnterEvent* event) { event->setAccepted(event->mimeData()->hasUrls()); }
-
-void SceneWidget::dragMoveEvent(QDragMoveEvent* event)
-{
-    event->setAccepted(event->mimeData()->hasUrls() && scene_.takesDrops(pointOf(event->position())));
-}
-
-void SceneWidget::dropEvent(QDropEvent* event)
-{
-    std::vector<std::string> paths;
-    for (const QUrl& url : event->mimeData()->urls())
-        if (url.isLocalFile())
-            paths.push_back(QFile::encodeName(url.toLocalFile()).toStdString());
-    event->setAccepted(!paths.empty() && scene_.drop(pointOf(event->position()), paths));
 }
 
 void SceneWidget::keyPressEvent(QKeyEvent* event)

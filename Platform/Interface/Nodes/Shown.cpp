@@ -294,14 +294,6 @@ bool Shown::wait(const std::function<bool()>& isDone)
     return false;
 }
 
-bool Shown::drop(Point at, const std::vector<std::string>& paths)
-{
-    settle();
-    const bool isTaken = scene_->drop(at, paths);
-    settle();
-    return isTaken;
-}
-
 std::string Shown::tooltipAt(Point point)
 {
     settle();
