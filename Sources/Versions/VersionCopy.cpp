@@ -1,6 +1,7 @@
 #include "Sources/Versions/VersionCopy.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/ItemCopy.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/Disks/DatalessFlag.h"
@@ -35,42 +36,24 @@ ReadError sourceError(int number, const std::string& source)
     return ReadError::failed(UILanguage::engineString({"can't read %@", paths::lastComponent(source)}));
 }
 
-void writeAll(int file, const char* bytes, std::size_t size, const std::string& path)
-{
-    while (size > 0) {
-        const ssize_t written = ::write(file, bytes, size);
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written < 0)
-            throw SystemError(errno, platform::concat("cannot write ", path));
-        bytes += written;
-        size -= static_cast<std::size_t>(written);
-    }
-}
-
 void copyFile(const std::string& source, const std::string& destination, const StopTest& isStopped)
 {
-    const platform::Descriptor from(::open(source.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!from)
-        throw sourceError(errno, source);
     const platform::Descriptor to(::open(destination.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!to) {
         // tr: Reason a version can’t be read: the application couldn’t write the copy that it shows. Shown after “…
         // can’t be read:” in the window, so it starts lowercase and has no final period.
         throw ReadError::failed(UILanguage::engineString("can't write the copy"));
     }
-    std::string block(1 << 20, '\0');
-    for (;;) {
-        if (isStopped())
-            throw ReadError(ReadError::Kind::cancelled);
-        const ssize_t got = ::read(from.get(), block.data(), block.size());
-        if (got < 0 && errno == EINTR)
-            continue;
-        if (got < 0)
-            throw sourceError(errno, source);
-        if (got == 0)
-            return;
-        writeAll(to.get(), block.data(), static_cast<std::size_t>(got), destination);
+    try {
+        files::copyContent(source, to.get(), [&](std::int64_t) {
+            if (isStopped())
+                throw ReadError(ReadError::Kind::cancelled);
+        });
+    } catch (const SystemError& error) {
+        // The copy is open, so only the source can refuse.
+        if (error.number() == EPERM || error.number() == EACCES || error.number() == EDEADLK)
+            throw sourceError(error.number(), source);
+        throw;
     }
 }
 

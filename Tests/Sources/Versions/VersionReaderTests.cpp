@@ -13,6 +13,7 @@
 #include <atomic>
 #include <future>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -113,6 +114,20 @@ TEST_F(VersionReading, CopiesVersionsOutOfBackupsAndSnapshots)
     EXPECT_FALSE(files::exists(root));
     EXPECT_EQ(
         errorOf(*reader, request("Documents/a.txt", VersionSource::backup(backup.name))), ReadError(Kind::cancelled));
+}
+
+TEST_F(VersionReading, KeepsTheHolesOfASparseFile)
+{
+    machine.write("Documents/disk.img", "start");
+    ASSERT_EQ(::truncate(machine.path("Documents/disk.img").c_str(), 50 << 20), 0);
+    const std::string newest = timemachine::makeLocalSnapshot(Time::now()).name;
+    const auto reader = makeReader();
+    const std::string copy =
+        reader->read(request("Documents/disk.img", VersionSource::localSnapshot(newest)), never, [](Stage) {});
+    EXPECT_EQ(files::read(copy), machine.read("Documents/disk.img"));
+    struct stat status;
+    ASSERT_EQ(::stat(copy.c_str(), &status), 0);
+    EXPECT_LT(status.st_blocks * 512, 1 << 20);
 }
 
 TEST_F(VersionReading, KeepsABackupFromBeingDeletedWhileItReads)
