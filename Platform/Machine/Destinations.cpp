@@ -19,17 +19,18 @@ constexpr std::string_view serverScheme = "smb://";
 constexpr const char* imageVolumeName = "Time Machine Backups";
 constexpr const char* imageName = "Mac.sparsebundle";
 
-/// A share has one disk image for this machine, found again after the machine has forgotten it.
+/// A share is a folder that a practice machine makes; it has one disk image for this machine, found again after the
+/// machine has forgotten it.
 disks::Disk imageOnShare(const std::string& url)
 {
     const std::string_view address = std::string_view(url).substr(serverScheme.size());
     const std::size_t slash = address.find('/');
     const std::string host(address.substr(0, slash));
     const std::string share(slash == std::string_view::npos ? "" : address.substr(slash + 1));
-    if (host.empty() || share.empty() || share.find('/') != std::string::npos || host == ".." || share == "..")
-        throw BackupError(concat("Not a server's share: ", url));
-    if (!files::isFolder(shareFolder(host, share)))
-        throw BackupError(concat("The server does not answer: ", url));
+    if (host.empty() || share.empty() || share.find('/') != std::string::npos || host == ".." || share == ".." ||
+        !files::isFolder(shareFolder(host, share)))
+        throw BackupError(
+            concat("Backups can't be made to the address ", url, ". Mount the share, and choose a folder on it."));
 
     const std::string image = paths::append(shareFolder(host, share), imageName);
     for (const disks::Disk& disk : disks::DiskRegistry::read().disks) {

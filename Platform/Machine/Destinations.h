@@ -10,9 +10,9 @@
 
 namespace platform::timemachine {
 
-/// Adds a destination: a folder, or a server's share as "smb://HOST/SHARE", which gets a disk image for the backups. A
-/// place that is a destination already is returned as it is. A place that can't hold backups is refused with a
-/// `BackupError` that says why.
+/// Adds a destination: a folder or, on a practice machine, "smb://HOST/SHARE" for a share that `shareFolder` stands for
+/// and that gets a disk image for the backups. A place that is a destination already is returned as it is. A place that
+/// can't hold backups is refused with a `BackupError` that says why.
 Destination addDestination(const std::string& place);
 
 /// Forgets the destination; its backups stay where they are. False if there is no such destination.

@@ -146,7 +146,7 @@ void deleteBackups(const Arguments& arguments)
     if (arguments.has("-t"))
         items.push_back(arguments.options.at("-t"));
     if (items.empty())
-        throw UsageError("a backup is missing");
+        throw UsageError("no backup is named");
     for (const std::string& item : items) {
         dateFrom(paths::lastComponent(item));
         bool isDeleted = false;
@@ -202,7 +202,7 @@ const std::map<std::string, Verb> changingVerbs = {
     {"localsnapshot", {makeSnapshot, "[--at DATE]"}},
     {"removedestination", {removeDestinationByID, "ID"}},
     {"removeexclusion", {[](const Arguments& arguments) { changeExclusions(arguments, false); }, "[-p] ITEM..."}},
-    {"setdestination", {setDestination, "[-a] FOLDER | smb://HOST/SHARE"}},
+    {"setdestination", {setDestination, "[-a] FOLDER"}},
     {"startbackup", {startBackup, "[--auto] [--block] [--destination ID] [--at DATE]"}},
     {"stopbackup", {stopBackup, ""}},
     {"thinlocalsnapshots", {thinSnapshots, ""}},
