@@ -106,7 +106,7 @@ json encoded(std::int64_t number) { return number; }
 json encoded(double number)
 {
     if (!std::isfinite(number))
-        throw WidgetSnapshot::CodingError("the widget's snapshot holds a time that is no number");
+        throw WidgetSnapshot::CodingError("the widget's snapshot holds a time that is not a finite number");
     return number;
 }
 json encoded(platform::Time time) { return encoded(time.seconds); }
@@ -152,7 +152,7 @@ json encoded(const Type& record)
 void require(bool isRight, const char* wanted)
 {
     if (!isRight)
-        throw WidgetSnapshot::CodingError(concat("the widget's snapshot holds something else in place of ", wanted));
+        throw WidgetSnapshot::CodingError(concat("the widget's snapshot is damaged: expected ", wanted));
 }
 
 void decode(const json& value, std::string& text)
@@ -248,7 +248,7 @@ WidgetSnapshot WidgetSnapshot::fromJSON(std::string_view bytes)
 {
     const json object = json::parse(bytes, nullptr, false);
     if (object.is_discarded())
-        throw CodingError("the widget's snapshot is no JSON");
+        throw CodingError("the widget's snapshot is not valid JSON");
     WidgetSnapshot snapshot;
     decode(object, snapshot);
     if (snapshot.version != currentVersion)

@@ -38,7 +38,7 @@ std::string fromBase64(std::string_view text)
             break;
         const std::size_t digit = base64Digits.find(letter);
         if (digit == std::string_view::npos)
-            fail("data is not in base 64");
+            fail("a <data> element is not valid base64");
         bits = bits << 6 | static_cast<std::uint32_t>(digit);
         count += 6;
         if (count >= 8) {
@@ -83,7 +83,7 @@ Time parseDate(std::string_view text)
     const year_month_day day(
         year(parts[0]), month(static_cast<unsigned>(parts[1])), std::chrono::day(static_cast<unsigned>(parts[2])));
     if (!fits || !day.ok() || parts[3] > 23 || parts[4] > 59 || parts[5] > 60)
-        fail("a date is none");
+        fail("a <date> element holds no valid date");
     return {static_cast<double>(sys_days(day).time_since_epoch().count()) * 86'400 + parts[3] * 3600 + parts[4] * 60 +
             parts[5]};
 }
@@ -117,7 +117,7 @@ PropertyList parseInteger(const std::string& text)
     }
     std::uint64_t large = 0;
     if (!parseNumber(text, large))
-        fail("an integer is none");
+        fail("an <integer> element holds no valid integer");
     return static_cast<double>(large);
 }
 
@@ -135,7 +135,7 @@ PropertyList parseReal(const std::string& text)
         return std::numeric_limits<double>::infinity();
     if (name == "-inf" || name == "-infinity")
         return -std::numeric_limits<double>::infinity();
-    fail("a real number is none");
+    fail("a <real> element holds no valid number");
 }
 
 class XMLReader {
@@ -157,7 +157,7 @@ public:
             expectEnd("plist");
         skipMisc();
         if (!rest_.empty())
-            fail("something follows its end");
+            fail("there is more text after its end");
         return list;
     }
 
@@ -190,7 +190,7 @@ private:
                 take("?>");
             } else if (rest_.starts_with("<!DOCTYPE")) {
                 if (take(">").find('[') != std::string_view::npos)
-                    fail("it has definitions of its own");
+                    fail("it defines entities of its own");
             } else {
                 return;
             }
@@ -201,7 +201,7 @@ private:
     {
         skipMisc();
         if (!rest_.starts_with('<'))
-            fail(rest_.empty() ? "it ends too early" : "text stands where an element belongs");
+            fail(rest_.empty() ? "it ends too early" : "an element is expected, but there is text");
         rest_.remove_prefix(1);
         std::string_view inside = take(">");
         Tag tag;
@@ -253,7 +253,7 @@ private:
     {
         const std::size_t end = rest_.substr(0, 12).find(';');
         if (end == std::string_view::npos)
-            fail("an entity has no end");
+            fail("an entity lacks its semicolon");
         std::string_view name = rest_.substr(0, end);
         rest_.remove_prefix(end + 1);
         budget_.spend(U8_MAX_LENGTH);
@@ -266,14 +266,14 @@ private:
             }
         }
         if (!name.starts_with('#'))
-            fail("an entity is unknown");
+            fail("it uses an unknown entity");
         name.remove_prefix(1);
         const int base = name.starts_with('x') ? 16 : 10;
         name.remove_prefix(base == 16 ? 1 : 0);
         std::uint32_t point = 0;
         const auto [last, error] = std::from_chars(name.data(), name.data() + name.size(), point, base);
         if (error != std::errc() || last != name.data() + name.size() || point > 0x10ffff || U_IS_SURROGATE(point))
-            fail("an entity stands for no letter");
+            fail("a character reference is invalid");
         char encoded[U8_MAX_LENGTH];
         std::size_t size = 0;
         U8_APPEND_UNSAFE(encoded, size, point);
@@ -299,9 +299,9 @@ private:
         if (tag.name == "data")
             return PropertyData{fromBase64(content(tag))};
         if (tag.name != "true" && tag.name != "false")
-            fail(concat("<", repairedUTF8(tag.name.substr(0, 40)), "> is no value"));
+            fail(concat("<", repairedUTF8(tag.name.substr(0, 40)), "> is not a known element"));
         if (!trimmed(content(tag)).empty())
-            fail("a boolean has text");
+            fail("a boolean element is not empty");
         return tag.name == "true";
     }
 
@@ -322,7 +322,7 @@ private:
             return values;
         for (Tag next = nextTag(); next.name != "/dict"; next = nextTag()) {
             if (next.name != "key")
-                fail("a value of a dictionary has no key");
+                fail("a dictionary entry has no key");
             budget_.spend(PropertyListBudget::valueCost);
             std::string key = content(next);
             values.insert_or_assign(std::move(key), value(nextTag(), depth + 1));

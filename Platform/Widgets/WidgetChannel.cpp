@@ -15,8 +15,9 @@ constexpr std::size_t longestLine = 1 << 20;
 
 [[noreturn]] void fail()
 {
-    throw WidgetChannelError(errno == EAGAIN ? "the other side of the widget doesn't answer"
-                                             : concat("the other side of the widget is gone: ", errorText(errno)));
+    throw WidgetChannelError(errno == EAGAIN
+                                 ? "the other side of the widget doesn't answer"
+                                 : concat("the connection to the other side of the widget failed: ", errorText(errno)));
 }
 
 } // namespace
@@ -72,7 +73,7 @@ std::optional<std::string> WidgetChannel::receiveLine()
             return std::nullopt;
         received_.append(buffer, got);
     }
-    throw WidgetChannelError("the other side of the widget says too much");
+    throw WidgetChannelError("the other side of the widget sent a message that is too long");
 }
 
 void WidgetChannel::receiveBytes(char* bytes, std::size_t count)
@@ -83,7 +84,7 @@ void WidgetChannel::receiveBytes(char* bytes, std::size_t count)
     for (std::size_t done = known; done < count;) {
         const std::size_t got = read(bytes + done, count - done);
         if (got == 0)
-            throw WidgetChannelError("the other side of the widget has ended");
+            throw WidgetChannelError("the other side of the widget closed the connection");
         done += got;
     }
 }

@@ -93,7 +93,7 @@ WidgetPicture WidgetProcess::picture(const std::string& kind, std::size_t entry,
         const bool isSound = std::min(line.width, line.height) > 0 && std::max(line.width, line.height) <= largestSide;
         QImage image(isSound ? QSize(line.width, line.height) : QSize(), QImage::Format_ARGB32_Premultiplied);
         if (image.isNull())
-            throw WidgetChannelError("the widget's picture has no sound size");
+            throw WidgetChannelError("the widget's picture has an invalid size");
         channel_->receiveBytes(reinterpret_cast<char*>(image.bits()), static_cast<std::size_t>(image.sizeInBytes()));
         image.setDevicePixelRatio(look.scale);
         return WidgetPicture{

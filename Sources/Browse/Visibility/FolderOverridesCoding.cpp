@@ -23,7 +23,7 @@ FolderOverrides::Choices decodedChoices(const json& object)
     for (const auto& [path, name] : object.get_ref<const json::object_t&>()) {
         const auto visibility = caseNamed<ChangeVisibility>(name.get_ref<const std::string&>());
         if (!visibility)
-            throw FolderOverrides::DecodingError("a stored choice is neither to show nor to hide");
+            throw FolderOverrides::DecodingError("a stored choice has an unknown value");
         choices.emplace(pathOfStoredForm(path), *visibility);
     }
     return choices;
@@ -47,7 +47,7 @@ FolderOverrides FolderOverrides::decoded(std::string_view text)
             overrides.files = decodedChoices(*files);
         return overrides;
     } catch (const json::exception&) {
-        throw DecodingError("the stored choices are not in the form in which they are written");
+        throw DecodingError("the stored choices are not in the expected format");
     }
 }
 

@@ -170,13 +170,13 @@ TEST(PropertyListTest, RefusesWhatWouldNotEnd)
         {binaryOf({std::string("\xa1\0", 2)}), "nested too deeply"}, // a list that holds itself
         {bomb, "too large"},
         {inXML(repeated("<array>", 100'000)), "nested too deeply"},
-        {"<!DOCTYPE plist [<!ENTITY a \"aaaa\">]>" + inXML("<string>&a;</string>"), "definitions of its own"},
-        {inXML("<string>&a;</string>"), "entity is unknown"},
-        {inXML("<string>&#xD800;</string>"), "no letter"},
+        {"<!DOCTYPE plist [<!ENTITY a \"aaaa\">]>" + inXML("<string>&a;</string>"), "entities of its own"},
+        {inXML("<string>&a;</string>"), "unknown entity"},
+        {inXML("<string>&#xD800;</string>"), "character reference"},
         {inXML("<date>2023-02-29T00:00:00Z</date>"), "date"},
-        {inXML("<array></dict>"), "no value"},
+        {inXML("<array></dict>"), "not a known element"},
         {inXML("<dict><string>x</string></dict>"), "no key"},
-        {inXML("<true/>") + "x", "follows"},
+        {inXML("<true/>") + "x", "after its end"},
     };
     for (const auto& [bytes, reason] : cases) {
         try {
