@@ -20,23 +20,10 @@ std::string currentDestination()
     return id && id->text() ? *id->text() : "";
 }
 
-bool isDestinationLost()
-{
-    constexpr double patience = 30; // seconds; a server that stores what a backup wrote may take long to answer
-    try {
-        BackupPreferences preferences = BackupPreferences::read();
-        const Destination* const destination = preferences.find(currentDestination());
-        const std::optional<disks::Disk> disk = destination ? diskOf(*destination) : std::nullopt;
-        return disk && !disks::isThere(*disk, patience);
-    } catch (const std::runtime_error&) {
-        return false; // the preferences or the registry can't be read
-    }
-}
-
 } // namespace
 
-StallWatch::StallWatch(std::function<void()> end, double secondsBetweenLooks)
-    : end_(std::move(end)), secondsBetweenLooks_(secondsBetweenLooks)
+StallWatch::StallWatch(std::function<void()> end, double secondsBetweenLooks, double answerTimeout)
+    : end_(std::move(end)), secondsBetweenLooks_(secondsBetweenLooks), answerTimeout_(answerTimeout)
 {
     try {
         queue_.postAfter(secondsBetweenLooks_, [this] { look(); });
@@ -52,6 +39,18 @@ void StallWatch::look()
     if (lostLooks_ == mostLooks)
         return end_();
     queue_.postAfter(secondsBetweenLooks_, [this] { look(); });
+}
+
+bool StallWatch::isDestinationLost() const
+{
+    try {
+        BackupPreferences preferences = BackupPreferences::read();
+        const Destination* const destination = preferences.find(currentDestination());
+        const std::optional<disks::Disk> disk = destination ? diskOf(*destination) : std::nullopt;
+        return disk && !disks::isThere(*disk, answerTimeout_);
+    } catch (const std::runtime_error&) {
+        return false; // the preferences or the registry can't be read
+    }
 }
 
 void StallWatch::endProcess()

@@ -11,8 +11,10 @@ namespace platform::timemachine {
 /// the backup then keeps its lock, so that no later backup could be made, to whichever disk.
 class StallWatch {
 public:
-    /// `end` is called once the backup has made no step, and its destination has not been there, for `mostLooks`.
-    explicit StallWatch(std::function<void()> end = endProcess, double secondsBetweenLooks = 60);
+    /// `end` is called once the backup has made no step, and its destination has not been there, for `mostLooks`. A
+    /// server that stores what a backup wrote may take long to answer, up to `answerTimeout` seconds.
+    explicit StallWatch(
+        std::function<void()> end = endProcess, double secondsBetweenLooks = 60, double answerTimeout = 30);
 
     void noteStep() { hasStepped_ = true; }
 
@@ -22,9 +24,11 @@ private:
     /// Reports the failure and lets go of the machine's locks, though a thread may never end.
     [[noreturn]] static void endProcess();
     void look();
+    bool isDestinationLost() const;
 
     const std::function<void()> end_;
     const double secondsBetweenLooks_;
+    const double answerTimeout_;
     std::atomic<bool> hasStepped_ = false;
     int lostLooks_ = 0;
     SerialQueue queue_{"stall watch"};

@@ -5,8 +5,8 @@
 #include "Platform/Machine/BackupStatus.h"
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/StallWatch.h"
+#include "Platform/Threads/Semaphore.h"
 
-#include <atomic>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/mount.h>
@@ -81,17 +81,14 @@ TEST(AdoptedFolder, HoldsUpNoBackupToAnotherDiskWhenItsServerHasGone)
     machine.addDisk("Backups");
     auto status = std::make_optional<timemachine::BackupStatus>();
     status->setDestination(id, share);
-    std::atomic<bool> isGivenUp = false;
-    const timemachine::StallWatch watch([&] { isGivenUp = true; }, 0.001);
-    ::usleep(100'000);
-    EXPECT_FALSE(isGivenUp) << "a backup may take long over a step";
+    Semaphore givenUp;
+    const timemachine::StallWatch watch([&] { givenUp.signal(); }, 0.001, 1);
+    EXPECT_FALSE(givenUp.wait(Deadline::after(0.1))) << "a backup may take long over a step";
 
     const DeadShare dead(share);
     if (!dead)
         GTEST_SKIP() << "this user may not mount";
-    for (int tries = 0; !isGivenUp && tries < 6000; ++tries)
-        ::usleep(10'000);
-    EXPECT_TRUE(isGivenUp);
+    ASSERT_TRUE(givenUp.wait(Deadline::after(120)));
     status.reset();
     const ProcessResult result = machine.tmutil({"startbackup", "--auto", "--block"});
     EXPECT_EQ(result.exitCode, 0) << result.errors;
