@@ -37,7 +37,8 @@ public:
     };
     using Sink = std::function<void(const Line&)>;
 
-    explicit Log(std::string category) : category_(std::move(category)) {}
+    /// `category` is a literal, so that a static log has no destructor.
+    explicit constexpr Log(const char* category) : category_(category) {}
 
     template <class... Pieces>
     void debug(const Pieces&... pieces) const
@@ -87,7 +88,7 @@ private:
         line.pieces.push_back({concat(piece), false});
     }
 
-    std::string category_;
+    const char* category_;
 };
 
 } // namespace platform

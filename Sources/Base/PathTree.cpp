@@ -123,7 +123,7 @@ std::string PathTree::path(ID id)
 
 const std::optional<std::string>& PathTree::Texts::directory(ID id)
 {
-    static const std::optional<std::string> none;
+    static const auto& none = *new std::optional<std::string>;
     // Up to the first node whose path is known, then down again.
     struct Step {
         ID id;

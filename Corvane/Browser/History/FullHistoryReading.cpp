@@ -22,7 +22,7 @@ namespace {
 /// One for the process, so that a new read begins only when the cancelled one has let go of the backup disk.
 platform::SerialQueue& fullHistoryQueue()
 {
-    static platform::SerialQueue queue(
+    static auto& queue = *new platform::SerialQueue(
         platform::Settings::shared().bundleIdentifier + ".full-history", Quality::userInitiated);
     return queue;
 }
