@@ -204,7 +204,7 @@ void History::write()
         .run();
 }
 
-/// A history never begins with a loss, since it claims nothing for the time before it begins.
+/// A history never begins with a drop, since it claims nothing for the time before it begins.
 std::int64_t History::removeLeadingDrops()
 {
     std::int64_t removed = 0;
@@ -212,7 +212,7 @@ std::int64_t History::removeLeadingDrops()
         Query first = database_->query("SELECT id, flags FROM events ORDER BY id LIMIT 1");
         const bool isEmpty = !first.step();
         if (isEmpty && removed)
-            ++nextID_; // an empty history begins after its last ID, and the loss has to lie before that
+            ++nextID_; // an empty history begins after its last ID, and the drop has to lie before that
         if (isEmpty || !(first.integer(1) & drops))
             return removed;
         const std::int64_t id = first.integer(0);

@@ -72,20 +72,20 @@ Recorder::Recorder(
 void Recorder::start()
 {
     history_.leaveLostIDs();
-    lookAtVolume();
+    scanVolume();
     checkLater();
 }
 
 // MARK: Folders
 
-void Recorder::lookAtVolume()
+void Recorder::scanVolume()
 {
-    const bool isFirstLook = !history_.continues() && !needsLook_;
+    const bool isFirstScan = !history_.continues() && !needsScan_;
     // The comparison reads the stored inventory, so that must be up to date.
-    const bool canCompare = !isFirstLook && (!needsLook_ || hooks_.commit()) && inventory_.completeFor() != 0 &&
+    const bool canCompare = !isFirstScan && (!needsScan_ || hooks_.commit()) && inventory_.completeFor() != 0 &&
                             inventory_.completeFor() == files::identity(volume_);
-    needsLook_ = false;
-    isLooking_ = true;
+    needsScan_ = false;
+    isScanning_ = true;
     bool hasCaughtUp = false;
     if (canCompare) {
         try {
@@ -100,13 +100,13 @@ void Recorder::lookAtVolume()
         catchUp_.reset();
     }
     if (!hasCaughtUp) {
-        if (!isFirstLook)
-            addLoss();
+        if (!isFirstScan)
+            addDrop();
         inventory_.clearAll();
         hasDiscarded_ = false;
         listVolume(Listing::enter);
     }
-    isLooking_ = false;
+    isScanning_ = false;
     log.info("watching ", tree_.size(), " folders");
 }
 
@@ -127,25 +127,25 @@ void Recorder::listVolume(Listing listing)
     std::vector<Found> deeper;
     list(folder.get(), *id, deeper, listing);
     for (Found& found : deeper)
-        look(std::move(found), listing);
+        scan(std::move(found), listing);
 }
 
-void Recorder::look(Found found, Listing listing)
+void Recorder::scan(Found found, Listing listing)
 {
     std::vector<Found> waiting;
     waiting.push_back(std::move(found));
     while (!waiting.empty()) {
         const Found next = std::move(waiting.back());
         waiting.pop_back();
-        lookAt(next, waiting, listing);
-        if (++looked_ % 256 == 0 || isLooking_)
-            hooks_.whileLooking();
-        if (listing == Listing::enter && inventory_.waiting() > mostEntered && looked_ % 16 == 0)
+        scanFolder(next, waiting, listing);
+        if (++scannedItems_ % 256 == 0 || isScanning_)
+            hooks_.whileScanning();
+        if (listing == Listing::enter && inventory_.waiting() > mostEntered && scannedItems_ % 16 == 0)
             hooks_.commit();
     }
 }
 
-void Recorder::lookAt(const Found& found, std::vector<Found>& deeper, Listing listing)
+void Recorder::scanFolder(const Found& found, std::vector<Found>& deeper, Listing listing)
 {
     const Folder* parent = tree_.find(found.parent);
     if (!parent || found.id == machineRoot_)
@@ -195,7 +195,7 @@ void Recorder::noteUnwatched(std::uint64_t id, int error)
         log.error("a folder can't be watched: ",
             error == ENOSPC ? "the system's limit is reached (fs.fanotify.max_user_marks)" : errorText(error));
         nextRetry_ = Clock::now() + watchRetryTime;
-        addLoss();
+        addDrop();
     }
     unwatched_.insert(id);
 }
@@ -241,8 +241,8 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         }
         if (item.type == itemIsFolder && identify())
             deeper.push_back({*identity, id, std::string(name)});
-        if (++looked_ % 4096 == 0 && isLooking_)
-            hooks_.whileLooking();
+        if (++scannedItems_ % 4096 == 0 && isScanning_)
+            hooks_.whileScanning();
     }
     if (errno != 0 && errno != ENOENT) // the entries that weren't read have not gone
         return noteUnwatched(id, errno);
@@ -263,8 +263,8 @@ bool Recorder::reached(std::uint64_t mark)
         checkMark_ = 0;
     const bool areThere = checkPlaces(std::exchange(waitingCheck_, {}), isFinal ? unchecked_ : waitingCheck_, isFinal);
     const bool areNewThere = checkPlaces(std::exchange(unchecked_, {}), unchecked_, false);
-    if (needsLook_)
-        lookAtVolume();
+    if (needsScan_)
+        scanVolume();
     return areThere && areNewThere;
 }
 
@@ -288,7 +288,7 @@ bool Recorder::checkPlaces(std::vector<Found> places, std::vector<Found>& later,
         bool isOutOfReach = false;
         if (parent && !tree_.isAt(found.id, found.parent, found.name)) {
             if (DeepPath(concat(parent->path, "/", found.name)).identity() == found.id) {
-                look(std::move(found), Listing::report);
+                scan(std::move(found), Listing::report);
                 continue;
             }
             isOutOfReach = DeepPath(parent->path.empty() ? "/" : parent->path).identity() != found.parent;
@@ -307,7 +307,7 @@ void Recorder::retryUnwatched()
     nextRetry_ = Clock::now() + watchRetryTime;
     for (const std::uint64_t id : std::vector(unwatched_.begin(), unwatched_.end())) {
         if (const Folder* folder = tree_.find(id))
-            look({id, folder->parent, folder->name}, Listing::enter);
+            scan({id, folder->parent, folder->name}, Listing::enter);
         else
             unwatched_.erase(id);
     }
@@ -319,10 +319,10 @@ void Recorder::apply(const Report& report)
 {
     if (report.changes & FAN_Q_OVERFLOW) {
         log.error("the kernel has lost reports");
-        needsLook_ = true;
+        needsScan_ = true;
         watch_.mark();
     }
-    if (needsLook_) // the tree may be wrong by now, and the catch-up finds this change too
+    if (needsScan_) // the tree may be wrong by now, and the catch-up finds this change too
         return;
     if (report.changes & FAN_RENAME) {
         applyRename(report);
@@ -350,7 +350,7 @@ void Recorder::applyRename(const Report& report)
         noteFile(report.item, report.destination, false);
     // The volume's edge is as that of a disk: what crosses it is new here, or gone.
     if (from && to) {
-        payLoss();
+        addPendingDrop();
         addAlone(*from, report.place.name, report.item, itemRenamed | type);
         addAlone(*to, report.destination.name, report.item, itemRenamed | type);
     } else if (from) {
@@ -364,12 +364,12 @@ void Recorder::applyRename(const Report& report)
     if (to && known && known->isWatched)
         tree_.place(report.item, report.destination.folder, report.destination.name);
     else if (to)
-        look({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
+        scan({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
     else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
         tree_.moveOut(report.item);
     for (const std::uint64_t id : std::exchange(tooDeep_, {})) {
         if (const Folder* folder = tree_.find(id))
-            look({id, folder->parent, folder->name}, Listing::report);
+            scan({id, folder->parent, folder->name}, Listing::report);
     }
 }
 
@@ -382,7 +382,7 @@ void Recorder::applyToFolder(const Report& report, Folder& folder)
     } else if (report.changes & FAN_ATTRIB) {
         addFolder(folder, id, itemMetadataChanged);
         if (!folder.isWatched && !unwatched_.contains(id)) {
-            look({id, folder.parent, folder.name}, Listing::enter);
+            scan({id, folder.parent, folder.name}, Listing::enter);
             if (folder.isWatched)
                 addFolder(folder, id, mustScanSubfolders);
         }
@@ -422,7 +422,7 @@ void Recorder::applyToItem(const Report& report, Folder& folder)
         tree_.remove(report.item);
         unwatched_.erase(report.item);
     } else if (report.changes & FAN_CREATE && !isWatchedAt(report.item, report.place)) {
-        look({report.item, report.place.folder, std::string(report.place.name)}, Listing::report);
+        scan({report.item, report.place.folder, std::string(report.place.name)}, Listing::report);
     }
 }
 
@@ -487,14 +487,14 @@ void Recorder::complete()
         }
     }
     history_.describe(types);
-    inventory_.setCompleteFor(isLooking_ || hasDiscarded_ || !unwatched_.empty() ? 0 : tree_.root());
+    inventory_.setCompleteFor(isScanning_ || hasDiscarded_ || !unwatched_.empty() ? 0 : tree_.root());
 }
 
 // MARK: Changes
 
 void Recorder::add(Folder& folder, std::string_view name, std::uint64_t item, std::uint32_t flags)
 {
-    payLoss();
+    addPendingDrop();
     history_.add(row(folder), name, item, flags);
 }
 
@@ -518,9 +518,9 @@ std::uint64_t Recorder::row(Folder& folder)
     return folder.historyRow;
 }
 
-void Recorder::addLoss()
+void Recorder::addDrop()
 {
-    owesLoss_ = false;
+    isDropPending_ = false;
     addAlone(aboveVolume_, volumeName_, 0, mustScanSubfolders | kernelDropped);
 }
 
@@ -531,7 +531,7 @@ void Recorder::addReported(const std::string& path, std::uint32_t flags)
     const std::size_t slash = path.rfind('/');
     const std::string folder = path.substr(0, slash);
     const std::string name = path.substr(slash + 1);
-    payLoss();
+    addPendingDrop();
     addAt(folder, name, 0, flags);
     if (!(flags & (itemModified | itemMetadataChanged)))
         return;
@@ -556,19 +556,19 @@ void Recorder::discard()
 {
     history_.discard();
     hasDiscarded_ = true;
-    addLoss();
+    addDrop();
 }
 
-void Recorder::payLoss()
+void Recorder::addPendingDrop()
 {
-    if (owesLoss_)
-        addLoss();
+    if (isDropPending_)
+        addDrop();
 }
 
-void Recorder::settle()
+void Recorder::willTellPosition()
 {
     retryUnwatched();
-    payLoss();
+    addPendingDrop();
 }
 
 } // namespace platform::fseventsd

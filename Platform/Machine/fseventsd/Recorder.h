@@ -25,13 +25,13 @@ namespace platform::fseventsd {
 /// place of each listed folder is checked again once all earlier reports have been applied.
 ///
 /// What changed before the start, or during a queue overflow, is found by a `CatchUp`. Changes that can't be found (a
-/// folder that the kernel won't watch, an incomplete inventory) are recorded as a loss, that is a `kernelDropped`
-/// event.
+/// folder that the kernel won't watch, an incomplete inventory) are recorded as a drop: a `kernelDropped` event for the
+/// whole volume.
 class Recorder {
 public:
     struct Hooks {
-        std::function<void()> whileLooking; // called now and then during long listings
-        std::function<bool()> commit;       // commits the history; false if that fails
+        std::function<void()> whileScanning; // called now and then during long listings
+        std::function<bool()> commit;        // commits the history; false if that fails
     };
     Recorder(
         FolderWatch& watch, History& history, const std::string& volume, const std::string& machineRoot, Hooks hooks);
@@ -39,16 +39,16 @@ public:
     /// Watches the whole volume, and records what has changed since the history's last event.
     void start();
     /// While the whole volume is being listed, no event ID stands for the present.
-    bool isCatchingUp() const { return isLooking_; }
+    bool isCatchingUp() const { return isScanning_; }
 
     void apply(const Report& report);
     /// All reports from before `FolderWatch::mark` gave this number have been applied. False: some listed folder has
     /// moved again since, and its contents are known only after another mark.
     bool reached(std::uint64_t mark);
 
-    /// Changes were lost, somewhere in the volume.
-    void addLoss();
-    /// Gives up the uncommitted changes, and records that as a loss.
+    /// Records a drop: changes somewhere in the volume have no event of their own.
+    void addDrop();
+    /// Gives up the uncommitted changes, and records that as a drop.
     void discard();
     /// A change that a client reports because the kernel doesn't. Paths outside the volume are ignored.
     void addReported(const std::string& path, std::uint32_t flags);
@@ -57,10 +57,10 @@ public:
     void complete();
     bool hasWork() const { return history_.waiting() > 0 || !changedFiles_.empty(); }
 
-    /// Call `settle` before and `told` after giving a client an event ID. While some folder is unwatched, they put a
-    /// loss between any two such IDs, ahead of all other events, so that no client takes that range for complete.
-    void settle();
-    void told() { owesLoss_ = isBlind(); }
+    /// Call these before and after a client gets the current event ID. While some folder is unwatched, they record a
+    /// drop between any two such IDs, ahead of all other events, so that no client takes that range for complete.
+    void willTellPosition();
+    void didTellPosition() { isDropPending_ = mayMissChanges(); }
 
     /// The volume's folder is not there any more.
     bool hasEnded() const { return hasEnded_; }
@@ -84,15 +84,15 @@ private:
     enum class Listing {
         report,  // records them as created
         compare, // passes them to the catch-up
-        enter,   // only enters them in the inventory: a loss stands for their changes
+        enter,   // only enters them in the inventory: a drop stands for their changes
     };
 
-    bool isBlind() const { return needsLook_ || !unwatched_.empty(); }
+    bool mayMissChanges() const { return needsScan_ || !unwatched_.empty(); }
 
-    void lookAtVolume();
+    void scanVolume();
     void listVolume(Listing listing);
-    void look(Found found, Listing listing);
-    void lookAt(const Found& found, std::vector<Found>& deeper, Listing listing);
+    void scan(Found found, Listing listing);
+    void scanFolder(const Found& found, std::vector<Found>& deeper, Listing listing);
     void list(int descriptor, std::uint64_t id, std::vector<Found>& deeper, Listing listing);
     bool watch(int descriptor, std::uint64_t id, Folder& folder);
     void noteUnwatched(std::uint64_t id, int error);
@@ -115,7 +115,7 @@ private:
     void addFolder(Folder& folder, std::uint64_t id, std::uint32_t flags);
     void addAt(const std::string& folder, std::string_view name, std::uint64_t item, std::uint32_t flags);
     std::uint64_t row(Folder& folder);
-    void payLoss();
+    void addPendingDrop();
 
     FolderWatch& watch_;
     History& history_;
@@ -139,12 +139,12 @@ private:
     std::unordered_set<std::uint64_t> unwatched_; // folders that couldn't be opened or marked; tried again each minute
     std::chrono::steady_clock::time_point nextRetry_;
     std::unordered_set<std::uint64_t> tooDeep_; // folders that aren't watched unless one above them moves up
-    bool needsLook_ = false;                    // reports were lost: the tree can be wrong
-    bool isLooking_ = false;
+    bool needsScan_ = false;                    // reports were lost: the tree can be wrong
+    bool isScanning_ = false;
     bool hasDiscarded_ = false; // the inventory lacks updates
-    bool owesLoss_ = false;
+    bool isDropPending_ = false;
     bool hasEnded_ = false;
-    std::size_t looked_ = 0;
+    std::size_t scannedItems_ = 0;
 };
 
 } // namespace platform::fseventsd

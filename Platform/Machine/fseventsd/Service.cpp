@@ -27,13 +27,13 @@ Service::Service(
       server_(folder, volume, watch_, std::move(signals)),
       history_(folder, volume),
       recorder_(watch_, history_, volume, machineRoot,
-          {.whileLooking = [this] { whileLooking(); }, .commit = [this] { return commit(); }})
+          {.whileScanning = [this] { whileScanning(); }, .commit = [this] { return commit(); }})
 {
     const Descriptor own(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     watch_.addRemoval(own.get());
 }
 
-void Service::whileLooking()
+void Service::whileScanning()
 {
     if (!server_.isImpatient())
         return;
@@ -115,12 +115,12 @@ void Service::answerUpTo(std::uint64_t mark)
 {
     if (!server_.hasQuestions(mark))
         return;
-    recorder_.settle();
+    recorder_.willTellPosition();
     if (!commit())
         return; // they are answered as soon as it works again
     for (const Server::Asked& asked : server_.take(mark))
         answer(asked);
-    recorder_.told();
+    recorder_.didTellPosition();
 }
 
 void Service::answer(const Server::Asked& asked)
@@ -128,7 +128,7 @@ void Service::answer(const Server::Asked& asked)
     switch (asked.question) {
     case Question::stop: ends_ = true; return; // the end of the connection is the answer
     case Question::dropForStreams: dropsForStreams_ = true; break;
-    case Question::dropForGood: recorder_.addLoss(); break;
+    case Question::dropForGood: recorder_.addDrop(); break;
     case Question::renewStore: history_.renew(); break;
     case Question::record: record(asked.payload); break;
     case Question::announce:

@@ -22,7 +22,7 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    void whileLooking();
+    void whileScanning();
     void apply(const FolderWatch::Batch& batch);
     void answerUpTo(std::uint64_t mark);
     void answer(const Server::Asked& asked);
