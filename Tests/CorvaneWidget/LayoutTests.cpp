@@ -10,6 +10,7 @@
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Widgets/WidgetPicture.h"
+#include "Sources/Base/UILanguage.h"
 #include "Tests/CorvaneWidget/Samples.h"
 
 #include <QImage>
@@ -100,7 +101,7 @@ bool reachesIntoMargin(const WidgetContent& content, WidgetFamily family)
 
 TEST(WidgetLayout, EveryLanguageFits)
 {
-    for (const char* language : {"en", "de", "es"})
+    for (const std::string& language : UILanguage::supportedLanguages())
         for (const auto& one : samples::translatedContents(language))
             for (const WidgetFamily family : families)
                 EXPECT_FALSE(reachesIntoMargin(one.content, family))

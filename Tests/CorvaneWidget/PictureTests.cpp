@@ -5,6 +5,7 @@
 #include "Platform/Interface/Shown.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Widgets/WidgetPicture.h"
+#include "Sources/Base/UILanguage.h"
 #include "Tests/CorvaneWidget/Samples.h"
 
 #include <QImage>
@@ -80,7 +81,7 @@ void check(const std::string& name, const WidgetContent& content, const WidgetLo
 
 TEST(WidgetPictures, EverySampleIsVisibleInEveryLook)
 {
-    for (const char* language : {"en", "de", "es"})
+    for (const std::string& language : UILanguage::supportedLanguages())
         for (const auto& sample : samples::translatedContents(language))
             for (const auto& [name, look] : looks)
                 check(platform::concat(sample.name, "-", language, "-", name), sample.content, look);

@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Shown.h"
+#include "Sources/Base/UILanguage.h"
 
 #include <QImage>
 #include <gtest/gtest.h>
@@ -24,8 +25,11 @@ std::vector<Variant> variants(std::initializer_list<Variant> all)
     return {all.begin(), folder() ? all.end() : all.begin() + 1};
 }
 
-/// German comes first because its texts are the longest.
-inline std::vector<const char*> languages() { return variants({"de", "en", "es"}); }
+/// German alone where no pictures are saved, because its texts are the longest.
+inline std::vector<std::string> languages()
+{
+    return folder() ? corvane::UILanguage::supportedLanguages() : std::vector<std::string>{"de"};
+}
 
 inline std::vector<platform::ui::ColorScheme> schemes()
 {

@@ -104,7 +104,7 @@ Element sheetOf(const Elements& views, std::size_t perColumn)
 
 TEST(ShellPictures, EveryStateIsDrawn)
 {
-    for (const char* language : pictures::languages()) {
+    for (const std::string& language : pictures::languages()) {
         const UILanguage::Override inLanguage(language);
         for (const ColorScheme scheme : pictures::schemes()) {
             const Environment environment{.locale = language, .colorScheme = scheme, .scale = 2};

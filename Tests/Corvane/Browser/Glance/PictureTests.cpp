@@ -98,7 +98,7 @@ Element offersAndInnerBackup(const SamplePage& page)
 
 TEST(GlancePictures, EveryStateIsDrawn)
 {
-    for (const char* language : pictures::languages()) {
+    for (const std::string& language : pictures::languages()) {
         UILanguage::setPinned(language);
         for (auto [name, setup] : pages()) {
             SamplePage page(setup);

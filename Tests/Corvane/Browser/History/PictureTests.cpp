@@ -249,7 +249,7 @@ TEST(HistoryPictures, EveryStateIsDrawn)
     const Frame narrow{.width = 568, .height = 468}; // the content of the smallest window
     const Frame wide{.width = 900, .height = 668};
     const Frame inspector{.width = 280, .alignment = Alignment::leading};
-    for (const char* language : pictures::languages()) {
+    for (const std::string& language : pictures::languages()) {
         UILanguage::setPinned(language);
         const auto draw = [&](const char* name, Elements (Gallery::*views)(), std::size_t perRow, const Frame& each) {
             Gallery gallery;

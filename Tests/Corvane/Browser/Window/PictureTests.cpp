@@ -9,7 +9,7 @@ namespace {
 using namespace platform::ui;
 
 struct Look {
-    const char* language;
+    std::string language;
     ColorScheme scheme;
     Size size;
 };
@@ -74,7 +74,7 @@ void drawPages(FixtureBrowser::Scenario scenario, const Look& look)
 
 TEST(WindowPictures, EveryPageInEveryScenario)
 {
-    for (const char* language : pictures::languages()) {
+    for (const std::string& language : pictures::languages()) {
         UILanguage::setPinned(language); // also for the source's threads
         for (const FixtureBrowser::Scenario scenario : allCases<FixtureBrowser::Scenario>()) {
             for (const ColorScheme scheme : pictures::schemes()) {
