@@ -81,7 +81,7 @@ std::string freeMountPoint(const DiskRegistry& registry, const std::string& name
 {
     for (int number = 0;; ++number) {
         const std::string folder = number == 0 ? name : concat(name, " ", number);
-        const std::string point = paths::append(machine::path("/Volumes"), folder);
+        const std::string point = paths::append(machine::path(machine::volumes), folder);
         const bool isTaken = std::any_of(
             registry.disks.begin(), registry.disks.end(), [&](const Disk& disk) { return disk.point == point; });
         if (!isTaken && !files::exists(point))

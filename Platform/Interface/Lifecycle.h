@@ -49,8 +49,8 @@ Modifier onChange(Value value, std::type_identity_t<Handler<void(const Value&)>>
 /// Work that belongs to the element, on the main loop: started when it appears and anew when `identity` changes. The
 /// former run is cancelled then, and when the element leaves the screen; its handler, and the view that it captured,
 /// live as long as it runs.
-///     | task(path, [this, thumbnail] { return load(thumbnail); })        // Task<> load(State<ImageData> thumbnail)
-///     const;
+///     | task(path, [this, thumbnail] { return load(thumbnail); })
+/// where `load` is a coroutine: Task<> load(State<ImageData> thumbnail) const;
 template <std::equality_comparable Value>
 Modifier task(Value identity, Handler<Task<>()> work)
 {

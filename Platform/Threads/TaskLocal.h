@@ -20,9 +20,9 @@ struct LocalValues {
 
 /// A task-local (dynamically scoped) value. It holds while it is bound, in every function called or awaited on the way
 /// and in the tasks that they start. New threads don't inherit it.
-///     const TaskLocal<std::string> language;                        // a global
-///     const TaskLocal<std::string>::Binding german(language, "de"); // until the end of the scope, also across
-///     co_await if (const std::string* code = language.get()) ...
+///     const TaskLocal<std::string> language; // a global
+///     const TaskLocal<std::string>::Binding german(language, "de"); // to the end of the scope, also across co_await
+///     if (const std::string* code = language.get()) ...
 template <class T>
 class TaskLocal {
 public:

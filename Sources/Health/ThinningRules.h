@@ -12,6 +12,10 @@ namespace corvane {
 
 /// Predicts what thinning will do with each backup of one destination, and so when a copy that they hold is lost.
 /// Backups are named by their `epochKey`.
+///
+/// The thinning itself is `thinnedBackups` (Platform/Machine/Thinning.h), which has fewer rules. It counts weeks from
+/// the oldest backup, and which one that will be isn't known in advance. So the forecast counts weeks in several ways,
+/// and announces a loss only where none of them keeps the backup.
 class ThinningRules {
 public:
     struct Fate {

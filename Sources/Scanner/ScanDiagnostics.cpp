@@ -93,7 +93,7 @@ std::vector<ScanDiagnostics::DiskVolume> ScanDiagnostics::otherDiskVolumes(
         if (const std::optional<std::string> disk = wholeDiskName(device))
             ownDisks.insert(*disk);
     }
-    const std::string folder = normalizedMountPath(platform::machine::path("/Volumes")) + "/";
+    const std::string folder = normalizedMountPath(platform::machine::path(platform::machine::volumes)) + "/";
     const auto isUsersVolume = [&](const std::string& mountPoint) {
         const std::string path = normalizedMountPath(mountPoint);
         return path.starts_with(folder) && path.size() > folder.size() && path[folder.size()] != '.' &&

@@ -26,15 +26,14 @@ public:
 
     platform::Time now() const { return services.now(); }
     void log(PipelineLogLevel level, const LogText& text) const { services.log(level, text); }
-    /// The gate (the reason to pause) that applies now, if any.
+    /// Shows the error in the scanner's status.
     void recordError(const std::string& text);
-
-    /// The seconds to wait for this gate.
+    /// A value that the scan store keeps beside its scans; nothing if it has none or can't be read.
     std::optional<std::string> storedNote(const std::string& key) const;
 
-    /// The reason to do nothing now, if there is one.
+    /// The gate (the reason to pause) that applies now, if any.
     std::optional<Phase> currentGate() const;
-    /// How long to keep still for it.
+    /// The seconds to wait for this gate.
     double gateWait(Phase gate) const;
     /// Whether the start delay is still running and the user hasn't started a scan.
     bool waitsForAutomaticStart() const;
