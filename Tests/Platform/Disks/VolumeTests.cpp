@@ -82,12 +82,16 @@ TEST(AdoptedFolder, HoldsUpNoBackupToAnotherDiskWhenItsServerHasGone)
     auto status = std::make_optional<timemachine::BackupStatus>();
     status->setDestination(id, share);
     Semaphore givenUp;
-    const timemachine::StallWatch watch([&] { givenUp.signal(); }, 0.001, 1);
-    EXPECT_FALSE(givenUp.wait(Deadline::after(0.1))) << "a backup may take long over a step";
-
+    const auto giveUp = [&] { givenUp.signal(); };
+    {
+        const timemachine::StallWatch watch(giveUp, 0.001, 1);
+        EXPECT_FALSE(givenUp.wait(Deadline::after(0.1))) << "a backup may take long over a step";
+    }
+    // No watch looks now: one that has just taken the folder for a local one would hang in the dead share.
     const DeadShare dead(share);
     if (!dead)
         GTEST_SKIP() << "this user may not mount";
+    const timemachine::StallWatch watch(giveUp, 0.001, 1);
     ASSERT_TRUE(givenUp.wait(Deadline::after(120)));
     status.reset();
     const ProcessResult result = machine.tmutil({"startbackup", "--auto", "--block"});
