@@ -28,6 +28,8 @@ std::string noDocumentsTitle(const Glance& glance, const BrowserText& text)
 {
     if (std::ranges::any_of(glance.tallies, &GlanceBackupTally::hasFolderChange))
         return foldersAddedOrDeleted();
+    if (2 * glance.unknownBackups().size() > glance.backups.size())
+        return changesNotKnown();
     if (glance.isExtended)
         // tr: Title of At a Glance where it lists nothing and reaches further back than usual. %@: “16 Nov”.
         return localized({"No documents deleted or changed in the backups since %@", text.shortDay(glance.since)});

@@ -135,7 +135,7 @@ std::string unavailableText(const RestoreOffer& offer, const BrowserText& text)
                 text.dateInSentence(offer.primary->backup.date)});
     if (offer.reason == RestoreUnavailable::notBackedUpYet)
         // tr: Note under the disabled Restore button.
-        return UILanguage::localized("Nothing to restore: no backup holds it yet.");
+        return UILanguage::localized("Nothing to restore: this change isn’t backed up yet.");
     if (offer.reason == RestoreUnavailable::thinned)
         // tr: Note under the disabled Restore button.
         return UILanguage::localized(

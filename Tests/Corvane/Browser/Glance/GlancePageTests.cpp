@@ -11,6 +11,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ranges>
+
 using namespace corvane;
 using namespace platform::ui;
 using samples::SamplePage;
@@ -209,6 +211,18 @@ TEST(GlancePage, SaysWhyItListsNothing)
     SamplePage severalDisks({.scenario = SampleScenario::rareSingle,
         .edit = [](Glance& glance) { glance.unknownWithSeveralDestinations = {1}; }});
     EXPECT_TRUE(severalDisks.shown.has<FindInBackupsCard>());
+
+    for (const bool isMostlyKnown : {true, false}) {
+        SamplePage page({.edit = [=](Glance& glance) {
+            glance.setSections({}, {});
+            for (GlanceBackupTally& tally : glance.tallies)
+                tally.hasFolderChange = false;
+            const std::size_t known = isMostlyKnown ? glance.backups.size() - 1 : 1;
+            for (BrowseBackup& backup : glance.backups | std::views::drop(known))
+                backup.trust = BackupTrust::unknown;
+        }});
+        EXPECT_EQ(page.shown.spoken().find("No documents deleted or changed") != std::string::npos, isMostlyKnown);
+    }
 }
 
 TEST(GlanceScanPanel, ReportsItsButtons)

@@ -143,6 +143,12 @@ TEST(RestoreWording, TheFirstRuleThatAppliesPicksTheSentence)
         "Restores the copy from the backup from today, 13:10; a backup in between may hold a newer one.");
     EXPECT_EQ(note({"/a", backup(0), false, Role::lastCopy}),
         "Restores the last backed-up copy, from the backup from today, 14:10.");
+
+    // Older backups may hold an item that is listed as new, such as a restored one.
+    const RestoreOffer restored = RestorePlanning::offer(
+        {.path = "/a", .kind = BrowseChange::Kind::added}, std::nullopt, std::nullopt, std::nullopt);
+    EXPECT_EQ(plain(RestoreNotes::unavailableText(restored, fakes::text())),
+        "Nothing to restore: this change isn’t backed up yet.");
 }
 
 TEST(DiffRows, OnlyChangedLinesBeyondTheLimitAreCounted)
