@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <set>
 #include <string_view>
 
@@ -49,18 +50,24 @@ bool hasFolderChange(const std::vector<BrowseChange>& changes, const HiddenTest&
 }
 
 GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
-    const FolderTest& isProjectFolder, bool isEstimated, bool hasGap)
+    const FolderTest& isProjectFolder, bool hasGap)
 {
     std::set<std::string_view> documents; // a package counts once
+    std::set<std::string_view> deleted;
+    std::set<std::string_view> moved; // from where
     for (const BrowseChange& change : changes) {
         const std::string& item = change.package ? *change.package : change.path;
-        if (contentKind(item, change.package || change.isFolder) == ContentKind::document && counts(change, isHidden))
-            documents.insert(item);
+        if (contentKind(item, change.package || change.isFolder) != ContentKind::document || !counts(change, isHidden))
+            continue;
+        (change.kind == BrowseChange::Kind::deleted ? deleted : documents).insert(item);
+        if (change.movedFrom)
+            moved.insert(*change.movedFrom);
     }
+    std::ranges::set_difference(deleted, moved, std::inserter(documents, documents.end()));
+
     GlanceFolders folders(home, isProjectFolder);
     std::set<std::string_view> projects;
     GlancePending pending;
-    pending.isEstimated = isEstimated;
     pending.mayBeIncomplete = hasGap || hasFolderChange(changes, isHidden);
     pending.hasGap = hasGap;
     for (const std::string_view document : documents) {

@@ -8,9 +8,8 @@ namespace corvane {
 
 /// What is not backed up yet, summed up.
 struct GlancePending {
-    std::int64_t documents = 0; // outside of software projects
-    std::int64_t projects = 0;  // folders with such documents, each counted once
-    bool isEstimated = false;
+    std::int64_t documents = 0;   // outside of software projects
+    std::int64_t projects = 0;    // folders with such documents, each counted once
     bool mayBeIncomplete = false; // after a gap in the record, or since a folder's documents are not counted
     bool hasGap = false;          // in the record
 

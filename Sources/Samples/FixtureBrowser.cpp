@@ -265,7 +265,7 @@ Glance FixtureBrowser::glance(const GlanceQuery& query)
     Glance glance = GlanceBuilder::build(query, window, inputs, newest, SampleData::home, isHidden, lookup, isProject);
     if (newest) {
         glance.pending = GlanceBuilder::pending(sampleChanges(data_, std::nullopt, {}, placing), isHidden,
-            SampleData::home, isProject, isNewestBackupEstimated(data_), data_.scenario == Scenario::needsAttention);
+            SampleData::home, isProject, data_.scenario == Scenario::needsAttention);
     }
     glance.olderKnownBackup = GlanceBuilder::lastKnownBackupBefore(all, window.since);
     return glance;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Foundation/Time.h"
+#include "Sources/Backups/BackupPoint.h"
 #include "Sources/Backups/FileStat.h"
 #include "Sources/Backups/MergedBackupList.h"
 #include "Sources/Browse/BrowseBackup.h"
@@ -22,6 +23,10 @@ using BackupDatesProvider = std::function<std::vector<platform::Time>()>;
 
 /// The backups of all destinations; nothing where they can't be read. `index` has the destination tags and may be null.
 using BackupListProvider = std::function<std::optional<MergedBackupList>(ChangeIndexStore* index)>;
+
+/// A backup as it describes itself, for this event store; nothing where it can't be read now.
+using BackupPointProvider =
+    std::function<std::optional<BackupPoint>(platform::Time date, const std::optional<std::string>& storeUUID)>;
 
 /// The state of these paths in a backup; nothing where the backup can't be read.
 using BoundaryStatesProvider =

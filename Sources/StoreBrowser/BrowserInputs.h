@@ -39,6 +39,7 @@ struct BrowserInputs {
     std::shared_ptr<FileSystemProbe> fileSystem;
     std::string homeDirectory;
     std::function<BrowseBackupList()> backupList; // asked once a request
+    BackupPointProvider mountedBackup;
     PlaceholderProvider placeholders;
     BackfillProvider backfill;
     platform::Clock clock;

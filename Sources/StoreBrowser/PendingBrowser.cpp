@@ -136,7 +136,8 @@ PendingBrowser::SharedSnapshot PendingBrowser::snapshot(
     return withFacts ? withFacts : first;
 }
 
-/// From the backup's own record, else from the samples, else open-ended from an older backup.
+/// From the index's record, else from the backup itself. Else it is an estimate: from the samples, or open-ended from
+/// an older backup.
 std::optional<PendingBoundary> PendingBrowser::boundary(
     std::int64_t newestKey, const std::optional<std::string>& storeUUID) const
 {
@@ -145,6 +146,9 @@ std::optional<PendingBoundary> PendingBrowser::boundary(
     if (own != backups.end()) {
         if (const auto recorded = PendingBoundary::forBackupPoint(*own, storeUUID))
             return recorded;
+    } else if (const auto mounted = inputs_.mountedBackup({static_cast<double>(newestKey)}, storeUUID)) {
+        if (const auto exact = PendingBoundary::forBackupPoint(*mounted, storeUUID))
+            return exact;
     }
     if (const auto sampled = PendingBoundary::boundaryRange(times_.samples(), storeUUID, newestKey))
         return sampled;
@@ -245,12 +249,17 @@ std::optional<GlancePending> PendingBrowser::counts(
 {
     if (!snapshot || (snapshot->overflow && !snapshot->isCapped))
         return std::nullopt;
+    const std::vector<BrowseChange> changes = filteredChanges(snapshot, ChangeQuery(), coverage.scopes(), context);
+    const bool mayBeBackedUp = std::ranges::any_of(changes, [](const BrowseChange& change) {
+        return !change.isHidden() && change.certainty == BrowseChange::Certainty::nearBoundary;
+    });
+    if (mayBeBackedUp)
+        return std::nullopt;
     return GlanceBuilder::pending(
-        filteredChanges(snapshot, ChangeQuery(), coverage.scopes(), context),
-        [&](const std::string& path, bool isFolder) { return context.classifier.isHidden(path, isFolder); },
+        changes, [&](const std::string& path, bool isFolder) { return context.classifier.isHidden(path, isFolder); },
         inputs_.homeDirectory,
         [&](const std::string& folder) { return GlanceBuilder::markerEntriesMatch(folder, *inputs_.fileSystem); },
-        snapshot->boundary.isEstimated(), snapshot->overflow || !snapshot->isComplete);
+        snapshot->overflow || !snapshot->isComplete);
 }
 
 } // namespace corvane

@@ -1,7 +1,9 @@
 #include "Sources/StoreBrowser/StoreBrowser.h"
 
 #include "Platform/Foundation/Files.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Backups/TimeMachine/TMPreferences.h"
+#include "Sources/Base/BoundedWork.h"
 #include "Sources/Base/Locked.h"
 #include "Sources/StoreBrowser/IndexBrowser.h"
 
@@ -56,6 +58,7 @@ BrowserInputs StoreBrowser::browserInputs(std::shared_ptr<ChangeIndexStore> stor
     inputs.journal = [this] { return journalStore(); };
     inputs.fileSystem = fileSystem_;
     inputs.homeDirectory = homeDirectory_;
+    inputs.mountedBackup = mountedBackup;
     inputs.placeholders = [provider = placeholders] { return provider ? provider() : std::nullopt; };
     inputs.clock = clock;
     inputs.maxPendingPaths = maxPendingPaths;
@@ -190,6 +193,17 @@ BackupListProvider StoreBrowser::urlBox(std::string preferencesPath)
             return std::nullopt;
         }
     };
+}
+
+std::optional<BackupPoint> StoreBrowser::defaultMountedBackup(
+    platform::Time date, const std::optional<std::string>& storeUUID)
+{
+    constexpr double longestWait = 2;
+    using Backup = std::pair<platform::Time, std::optional<std::string>>;
+    static auto& reader = *new BoundedWork<Backup, std::optional<BackupPoint>>(
+        "Newest backup", [](const Backup& backup) { return MountedBackups::find(backup.first, backup.second); });
+    const std::optional<BackupPoint> point = reader.run({date, storeUUID}, longestWait).value_or(std::nullopt);
+    return point && point->date == date ? point : std::nullopt; // the run may have been another caller's
 }
 
 std::optional<PlaceholderScan::Result> StoreBrowser::defaultPlaceholders()

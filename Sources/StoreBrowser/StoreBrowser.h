@@ -43,6 +43,8 @@ public:
     /// Whether a request waits for `boundaryStates`, instead of leaving it to a background queue.
     bool pendingFactsInline = false;
     std::size_t maxPendingPaths = 50'000;
+    /// Tells the newest backup's position among the events until the index has it.
+    BackupPointProvider mountedBackup = defaultMountedBackup;
     PlaceholderProvider placeholders = defaultPlaceholders;
     /// Used only without a `backupList`.
     std::function<std::int64_t()> destinationsWithBackups = defaultDestinationsWithBackups;
@@ -86,6 +88,9 @@ public:
 
     /// The `backupList` provider over Time Machine's preferences file.
     static BackupListProvider urlBox(std::string preferencesPath);
+    /// From the backup disk. Waits two seconds at most, since a server may not answer.
+    static std::optional<BackupPoint> defaultMountedBackup(
+        platform::Time date, const std::optional<std::string>& storeUUID);
     /// The cloud placeholders in the user's home folder, from a scan that the process shares for six hours.
     static std::optional<PlaceholderScan::Result> defaultPlaceholders();
     /// From Time Machine's preferences; 1 where they can't be read.

@@ -79,6 +79,20 @@ std::vector<BackupPoint> MountedBackups::scan(
     return backups;
 }
 
+std::optional<BackupPoint> MountedBackups::find(
+    platform::Time date, const std::optional<std::string>& preferredStoreUUID)
+{
+    const std::string name = folderName(date) + ending;
+    for (const platform::disks::MountEntry& entry : platform::disks::mounts()) {
+        if (paths::isInside(entry.point, root()) && paths::lastComponent(entry.point) == name) {
+            BackupPoint point = BackupPoint::read(paths::append(entry.point, name), preferredStoreUUID);
+            point.date = date;
+            return point;
+        }
+    }
+    return std::nullopt;
+}
+
 std::vector<BackupPoint> MountedBackups::points(const std::vector<MergedBackupList::Point>& listed,
     const std::vector<BackupPoint>& mounted, const platform::Calendar& calendar)
 {

@@ -27,6 +27,9 @@ struct MountedBackups {
     /// All backups mounted below `root`. For `preferredStoreUUID` see `BackupPoint::read`.
     static std::vector<BackupPoint> scan(const std::string& root, const std::optional<std::string>& preferredStoreUUID);
 
+    /// The backup of that date, as far as it is mounted. Reads no other.
+    static std::optional<BackupPoint> find(platform::Time date, const std::optional<std::string>& preferredStoreUUID);
+
     /// Each of the listed backups as a point: the mounted backup of that date where there is one, else a point that has
     /// only a name, a date, a destination, and a root at which nothing is ever mounted.
     static std::vector<BackupPoint> points(const std::vector<MergedBackupList::Point>& listed,

@@ -54,10 +54,10 @@ std::optional<BrowseBackup> lastKnownBackupBefore(const std::vector<BrowseBackup
 /// the documents in it are neither listed nor counted.
 bool hasFolderChange(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden);
 
-/// How much of `changes` is documents and software projects, each project counted once. `hasGap`: some changes may be
-/// missing.
+/// How much of `changes` is documents and software projects. A moved document and a project count once. `hasGap`: some
+/// changes may be missing.
 GlancePending pending(const std::vector<BrowseChange>& changes, const HiddenTest& isHidden, const std::string& home,
-    const FolderTest& isProjectFolder, bool isEstimated, bool hasGap);
+    const FolderTest& isProjectFolder, bool hasGap);
 
 /// Whether the folder holds what marks a software project.
 bool markerEntriesMatch(const std::string& folder, FileSystemProbe& probe);

@@ -188,7 +188,7 @@ TEST_F(GlanceBuild, AFolderThatCameOrWentMayHoldDocuments)
         const Glance glance = build();
         EXPECT_TRUE(glance.isEmpty());
         EXPECT_EQ(glance.tallies.front().hasFolderChange, mayHoldDocuments);
-        const GlancePending pending = GlanceBuilder::pending(changes, hasDotName, home, isProject, false, false);
+        const GlancePending pending = GlanceBuilder::pending(changes, hasDotName, home, isProject, false);
         EXPECT_EQ(pending.mayBeIncomplete, mayHoldDocuments);
         EXPECT_FALSE(pending.hasGap);
     }
@@ -206,13 +206,15 @@ TEST(GlancePending, CountsDocumentsAndProjects)
     changes.push_back(at("/hidden.txt"));
     changes.back().hidden = HiddenReason{HiddenReason::Kind::yourChoice, home};
     changes.push_back(moved(home + "/x.txt", home + "/.Trash/x.txt"));
+    changes.push_back(at("/x.txt", Kind::deleted));
     changes.push_back(moved(home + "/y.txt", home + "/z.txt"));
+    changes.push_back(at("/y.txt", Kind::deleted));
     const std::string letter = home + "/Documents/Letter.pages";
     changes.push_back(inPackage(letter, letter + "/1"));
     changes.push_back(inPackage(letter, letter + "/2"));
 
-    const GlancePending pending = GlanceBuilder::pending(changes, hasDotName, home, isProject, true, false);
-    EXPECT_EQ(pending, (GlancePending{5, 1, true, false}));
+    const GlancePending pending = GlanceBuilder::pending(changes, hasDotName, home, isProject, false);
+    EXPECT_EQ(pending, (GlancePending{6, 1}));
 }
 
 TEST(GlanceProjects, AreToldByWhatTheyHold)

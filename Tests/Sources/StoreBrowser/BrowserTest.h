@@ -53,6 +53,7 @@ protected:
         journal->setMetaValue(JournalMeta::openSegmentKey, platform::concat(eventStore, "|1")); // as while recording
         addBackup(0);
         browser.destinationsWithBackups = [] { return 1; };
+        browser.mountedBackup = [](platform::Time, const auto&) { return std::nullopt; };
         browser.placeholders = nullptr;
         browser.clock = [this] { return platform::Time::now() + clockOffset; };
     }

@@ -232,7 +232,7 @@ TEST_F(WatchdogStatusTest, PendingLineNeedsAFreshCountFromTheLatestBackup)
     const WatchdogStatus fine = status(oneDisk({1800}));
     const auto line = [&](std::int64_t documents, std::int64_t projects, double confirmedAgo = 0, double older = 0,
                           bool incomplete = false) {
-        const PendingSummary summary{latest - older, {documents, projects, false, incomplete}};
+        const PendingSummary summary{latest - older, {documents, projects, incomplete}};
         return plain(fine.pendingLine(summary, latest, now - confirmedAgo, now, calendar, locale));
     };
     EXPECT_EQ(line(2, 0), "2 documents changed since 13:40");
@@ -245,7 +245,7 @@ TEST_F(WatchdogStatusTest, PendingLineNeedsAFreshCountFromTheLatestBackup)
 
     TimeMachineReading running = oneDisk({1800});
     running.status = copying();
-    const PendingSummary summary{latest, {2, 0, false, false}};
+    const PendingSummary summary{latest, {2, 0}};
     EXPECT_EQ(status(running).pendingLine(summary, latest, now, now, calendar, locale), std::nullopt);
     EXPECT_EQ(status({}).pendingLine(summary, latest, now, now, calendar, locale), std::nullopt);
 

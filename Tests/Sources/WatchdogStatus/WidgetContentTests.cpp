@@ -73,7 +73,7 @@ TEST_F(WidgetContentTest, SaysWhatThePopoverSaysAndCountsTheMinutesOn)
 TEST_F(WidgetContentTest, LinesComeInTheOrderOfTheirWeight)
 {
     WidgetInputs facts = inputs({1800});
-    facts.pending = PendingSummary{now - 1800, {2, 0, false, false}};
+    facts.pending = PendingSummary{now - 1800, {2, 0}};
     facts.pendingConfirmedAt = now;
     facts.riskCount = 3;
     facts.riskCountedAt = now;

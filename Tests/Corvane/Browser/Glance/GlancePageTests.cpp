@@ -47,11 +47,11 @@ TEST(GlanceHeadline, SaysWhatIsBackedUpAndWhatIsNot)
         GlanceStatus status;
         std::string lines;
     } cases[] = {
-        {GlancePending{3, 0, false, true}, {.nextBackup = soon},
+        {GlancePending{3, 0, true}, {.nextBackup = soon},
             "Everything up to 14:10 is backed up|At least 3 documents changed since then · next backup around 15:10"},
         {GlancePending(), {.nextBackup = {{text.now}}},
             "Everything up to 14:10 is backed up|No documents changed since then"},
-        {GlancePending{0, 0, false, true}, {.nextBackup = WatchdogStatus::NextBackup()},
+        {GlancePending{0, 0, true}, {.nextBackup = WatchdogStatus::NextBackup()},
             "Everything up to 14:10 is backed up|Changes since then aren’t backed up yet · next backup when on power"},
         {std::nullopt, {.backingUp = true, .nextBackup = soon}, "Backing up now…|Includes the changes since 14:10"},
         {GlancePending{0, 1}, {.attention = true},
