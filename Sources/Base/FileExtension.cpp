@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Text.h"
 #include "Platform/Types/FolderType.h"
+#include "Sources/Base/PathSets.h"
 
 namespace corvane {
 
@@ -20,6 +21,12 @@ bool isPackageExtension(std::string_view name)
         return false;
     const auto type = platform::FolderType::forExtension(platform::lowercased(*extension));
     return type && type->isPackage;
+}
+
+bool isInsidePackage(std::string_view path)
+{
+    return anyFolderAbove(
+        path, [](std::string_view folder) { return isPackageExtension(folder.substr(folder.rfind('/') + 1)); });
 }
 
 } // namespace corvane

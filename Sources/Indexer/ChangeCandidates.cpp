@@ -4,6 +4,7 @@
 #include "Sources/Base/JournalPath.h"
 #include "Sources/Base/ParentPaths.h"
 #include "Sources/Base/PathTree.h"
+#include "Sources/Indexer/FolderRenames.h"
 
 #include <algorithm>
 #include <set>
@@ -35,6 +36,7 @@ void add(const EventTimeline::Event& event, const SetWindow& window, ChangeCandi
     if (containsAny(event.kind, Kind::renamed)) {
         if (!candidate.firstRename)
             candidate.firstRename = &event;
+        candidate.lastRename = &event;
         ++candidate.renameRecords;
     }
     if (const std::optional<std::uint64_t> fileID = event.fileID())
@@ -210,6 +212,7 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
     }
     std::erase_if(candidates.list, [](const ChangeCandidate& path) { return !mayHaveChanged(path); });
     sortByPath(candidates.list, &ChangeCandidate::path);
+    followIntoMovedFolders(window, candidates);
     FolderListing(builder, window, candidates).list(touched, unknownTrees, newerIsNewest);
     sortByPath(candidates.list, &ChangeCandidate::path);
     return candidates;

@@ -38,6 +38,7 @@ struct ChangeCandidate {
     const EventTimeline::Event* first = nullptr;
     const EventTimeline::Event* last = nullptr;
     const EventTimeline::Event* firstRename = nullptr;
+    const EventTimeline::Event* lastRename = nullptr;
     std::int64_t renameRecords = 0;
     std::optional<std::uint64_t> fileID; // of the item that was there last
     bool wasMovedOut = false;            // a folder left the volume from here with all it held

@@ -93,13 +93,21 @@ void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candid
     }
     if (sources.empty())
         return;
+    PathMap<std::string> movedFolders; // to their old paths
     for (ChangeEntry& entry : entries) {
         if (!isRenamed(entry, Change::added))
             continue;
         const std::optional<std::uint64_t> fileID = candidates.find(entry.path)->fileID;
         const auto source = fileID ? sources.find(*fileID) : sources.end();
-        if (source != sources.end())
-            entry.movedFrom = *source->second;
+        const auto cameAlong = [&](std::string_view folder) {
+            const auto moved = movedFolders.find(folder);
+            return moved != movedFolders.end() && *source->second == moved->second + entry.path.substr(folder.size());
+        };
+        if (source == sources.end() || anyFolderAbove(entry.path, cameAlong))
+            continue;
+        entry.movedFrom = *source->second;
+        if (entry.isDirectory)
+            movedFolders.emplace(entry.path, *entry.movedFrom);
     }
 }
 
@@ -271,8 +279,8 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
             result.entries.push_back(std::move(*entry));
     }
     result.excluded += dropExcluded(result.entries, candidates, *this, window);
-    result.entries = dropInsideUnits(std::move(result.entries));
     findMoves(result.entries, candidates);
+    result.entries = dropInsideUnits(std::move(result.entries));
     findReplaced(result.entries, candidates);
     return result;
 }

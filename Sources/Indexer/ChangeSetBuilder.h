@@ -64,6 +64,8 @@ struct ChangeSetBuilder {
 
     /// A package, or in sets of the journal a folder: one entry that stands for its unlisted contents.
     static bool isPackage(const ChangeEntry& entry);
+    /// Whether the item was moved here by itself. It stays listed in a new folder, since its old path is listed too.
+    static bool isMovedIn(const ChangeEntry& entry);
 
     struct Classification {
         ChangeEntry::Change change;
@@ -89,7 +91,7 @@ struct ChangeSetBuilder {
     static std::optional<ChangeEntry> collapseFolderEntry(ChangeEntry entry, CollapseState& state);
     static std::vector<ChangeEntry> collapseFolders(std::vector<ChangeEntry> entries, PathSet packages);
 
-    /// Without what lies in packages and in folders that are one entry.
+    /// Without what lies in packages and in folders that are one entry, except for what was moved in.
     static std::vector<ChangeEntry> dropInsideUnits(std::vector<ChangeEntry> entries);
 
     /// The entries of the backup service's own comparison of two backups.

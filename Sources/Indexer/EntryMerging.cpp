@@ -64,7 +64,7 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     ChangeEntry entry(second.path, classified->change, folder || (changesType && newer == ItemState::directory),
         folder || changesType, older, newer, first.olderBasis, second.newerBasis);
     entry.certain = entry.certain && first.certain && second.certain;
-    entry.evidence = (first.evidence | second.evidence) & ~(Evidence::wholeItem | Evidence::unitContents);
+    entry.evidence = (first.evidence | second.evidence) & ~Evidence::wholeItem;
     entry.evidence |= Evidence::merged;
     if (entry.isUnit && !ChangeSetBuilder::isPackage(first) && !ChangeSetBuilder::isPackage(second))
         entry.evidence |= Evidence::wholeItem;
@@ -73,16 +73,48 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     return entry;
 }
 
+const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries)
+{
+    const auto found = std::ranges::lower_bound(entries, path, {}, &ChangeEntry::path);
+    return found != entries.end() && found->path == path ? &*found : nullptr;
+}
+
+/// What the older set has moved into a folder that the newer set has moved on, as entries of the newer set: there the
+/// folder stands for it.
+std::vector<ChangeEntry> takenAlong(
+    const std::vector<ChangeEntry>& olderEntries, const std::vector<ChangeEntry>& newerEntries)
+{
+    PathMap<std::string> moves; // from the old paths
+    for (const ChangeEntry& entry : newerEntries) {
+        if (entry.movedFrom)
+            moves.emplace(*entry.movedFrom, entry.path);
+    }
+    std::vector<ChangeEntry> entries;
+    for (const ChangeEntry& entry : olderEntries) {
+        if (moves.empty() || !ChangeSetBuilder::isMovedIn(entry) || moves.contains(entry.path) ||
+            find(entry.path, newerEntries))
+            continue;
+        anyFolderAbove(entry.path, [&](std::string_view folder) {
+            const auto move = moves.find(folder);
+            if (move == moves.end())
+                return false;
+            ChangeEntry& taken = entries.emplace_back(entry);
+            taken.path = move->second + entry.path.substr(folder.size());
+            taken.movedFrom = entry.path;
+            taken.newerBasis = StateBasis::assumed;
+            taken.certain = false;
+            return true;
+        });
+    }
+    return entries;
+}
+
 /// Where the older backup has what the backup between the sets has at `path`. Nothing where it came in between.
 std::optional<std::string> originOf(const std::string& path, const std::vector<ChangeEntry>& olderEntries)
 {
-    const auto find = [&](std::string_view item) {
-        const auto found = std::ranges::lower_bound(olderEntries, item, {}, &ChangeEntry::path);
-        return found != olderEntries.end() && found->path == item ? &*found : nullptr;
-    };
-    const ChangeEntry* arrival = find(path);
+    const ChangeEntry* arrival = find(path, olderEntries);
     const auto isArrivedFolder = [&](std::string_view folder) {
-        arrival = find(folder);
+        arrival = find(folder, olderEntries);
         return arrival && arrival->change == Change::added;
     };
     if (arrival ? arrival->change != Change::added : !anyFolderAbove(path, isArrivedFolder))
@@ -95,9 +127,13 @@ std::optional<std::string> originOf(const std::string& path, const std::vector<C
 std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     const std::vector<ChangeEntry>& olderEntries, std::vector<ChangeEntry> newerEntries)
 {
+    std::ranges::move(takenAlong(olderEntries, newerEntries), std::back_inserter(newerEntries));
     for (ChangeEntry& entry : newerEntries) {
-        if (entry.movedFrom)
-            entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
+        if (!entry.movedFrom)
+            continue;
+        if (const ChangeEntry* arrival = find(*entry.movedFrom, olderEntries); arrival && isMovedIn(*arrival))
+            entry.evidence &= ~Evidence::unitContents;
+        entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
     }
     PathSet packages;
     for (const std::vector<ChangeEntry>* entries : {&olderEntries, &std::as_const(newerEntries)}) {
@@ -110,7 +146,7 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     PathSet newerFolders; // that came, went or were replaced as a whole
     for (const ChangeEntry& entry : newerEntries) {
         newer.emplace(entry.path, &entry);
-        if (entry.isUnit && !isPackage(entry))
+        if (entry.isUnit)
             newerFolders.insert(entry.path);
     }
 

@@ -1,3 +1,4 @@
+#include "Sources/Base/FileExtension.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
 
 #include <algorithm>
@@ -20,14 +21,21 @@ bool ChangeSetBuilder::isPackage(const ChangeEntry& entry)
     return entry.isUnit && !containsAny(entry.evidence, Evidence::wholeItem);
 }
 
+bool ChangeSetBuilder::isMovedIn(const ChangeEntry& entry)
+{
+    return entry.change == ChangeEntry::Change::added && entry.movedFrom && isPresent(entry.newerState) &&
+           !containsAny(entry.evidence, Evidence::unitContents) && !isInsidePackage(entry.path);
+}
+
 std::optional<ChangeEntry> ChangeSetBuilder::collapseFolderEntry(ChangeEntry entry, CollapseState& state)
 {
-    if (isBelowAny(entry.path, state.packages))
+    const bool staysListed = isMovedIn(entry);
+    if (!staysListed && isBelowAny(entry.path, state.packages))
         return std::nullopt;
     if (isPackage(entry))
         state.packages.insert(entry.path);
 
-    if (isBelowAny(entry.path, state.folders)) {
+    if (!staysListed && isBelowAny(entry.path, state.folders)) {
         if (entry.isUnit && containsAny(entry.evidence, Evidence::wholeItem)) {
             entry.isUnit = false;
             entry.evidence &= ~Evidence::wholeItem;
@@ -66,7 +74,8 @@ std::vector<ChangeEntry> ChangeSetBuilder::dropInsideUnits(std::vector<ChangeEnt
         if (isPackage(entry))
             packages.insert(entry.path);
     }
-    std::erase_if(entries, [&](const ChangeEntry& entry) { return isBelowAny(entry.path, packages); });
+    std::erase_if(
+        entries, [&](const ChangeEntry& entry) { return !isMovedIn(entry) && isBelowAny(entry.path, packages); });
     return entries;
 }
 

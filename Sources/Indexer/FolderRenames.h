@@ -8,4 +8,8 @@ namespace corvane {
 /// folder's file ID, so the state of one can be inferred from the other.
 void matchFolderRenames(const SetWindow& window, ChangeCandidates& candidates);
 
+/// Adds the last paths of items that were moved into a folder before the folder itself was moved: only their path in
+/// the old folder has events. The list is, and stays, in the order of the paths.
+void followIntoMovedFolders(const SetWindow& window, ChangeCandidates& candidates);
+
 } // namespace corvane

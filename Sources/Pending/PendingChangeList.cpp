@@ -1,5 +1,7 @@
 #include "Sources/Pending/PendingChangeList.h"
 
+#include "Sources/Base/FileExtension.h"
+
 #include <algorithm>
 #include <string_view>
 #include <unordered_map>
@@ -62,10 +64,11 @@ std::vector<BrowseChange> listPendingChanges(const PathMap<PendingItem>& items)
     std::vector<BrowseChange> changes;
     for (const auto& [path, item] : items) {
         const auto isUnit = [&](std::string_view folder) { return units.contains(folder); };
-        if (item.isPlaceholder || moves.dropped.contains(path) || anyFolderAbove(path, isUnit))
+        const auto origin = moves.origins.find(path);
+        const bool isMovedIn = origin != moves.origins.end() && !isInsidePackage(path);
+        if (item.isPlaceholder || moves.dropped.contains(path) || (!isMovedIn && anyFolderAbove(path, isUnit)))
             continue;
         BrowseChange& change = changes.emplace_back(item.change);
-        const auto origin = moves.origins.find(path);
         if (origin == moves.origins.end())
             continue;
         change.kind = Kind::added;

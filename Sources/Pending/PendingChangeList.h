@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-/// The changes to list, in no order: a folder added or removed as a whole stands for its contents, and a moved item
-/// carries its old path.
+/// The changes to list, in no order: a folder added or removed as a whole stands for its contents, except for what was
+/// moved into it, and a moved item carries its old path.
 std::vector<BrowseChange> listPendingChanges(const PathMap<PendingItem>& items);
 
 } // namespace corvane

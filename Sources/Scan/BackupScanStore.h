@@ -178,9 +178,14 @@ public:
     /// Pairs up the removed and added items at and below `folder` that are one moved item. The result is kept in a
     /// temporary table of this connection until the next call or `dropMoves`.
     void buildMoves(PairKeys keys, const std::string& folder);
-    /// Maps each end of a move to its other end, for the paths in (`after`, `last`].
-    std::unordered_map<std::string, std::string> moves(
-        const std::optional<std::string>& after, const std::string& last);
+    struct Move {
+        std::string other;       // the move's other end
+        bool isByItself = false; // from a folder that the newer backup still has
+
+        friend bool operator==(const Move&, const Move&) = default;
+    };
+    /// The moves with an end in (`after`, `last`], by that end.
+    std::unordered_map<std::string, Move> moves(const std::optional<std::string>& after, const std::string& last);
     void dropMoves() noexcept;
 
     // MARK: Checks

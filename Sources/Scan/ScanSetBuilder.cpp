@@ -75,6 +75,18 @@ std::optional<ChangeEntry> entryForRow(const ScanRow& row, bool targetIsOlder)
 
 namespace {
 
+/// A folder has another inode in each backup, so one that was renamed looks like one that came and one that went. What
+/// was in it is left to the folders; only an item that left a folder by itself stays listed.
+void markMove(ChangeEntry& entry, const std::string& other, bool isByItself)
+{
+    entry.evidence |= Evidence::rename;
+    if (entry.change != Change::added)
+        return;
+    entry.movedFrom = other;
+    if (isByItself)
+        entry.evidence &= ~Evidence::unitContents;
+}
+
 /// The store's moves, for as long as the set is read.
 class Moves {
 public:
@@ -102,17 +114,14 @@ void loadEntries(BackupScanStore& store, BackupScanStore::PairKeys keys, const s
         const std::vector<ScanRow> rows = store.rowsPage(keys, scope, last, pageSize);
         if (rows.empty())
             return;
-        const std::unordered_map<std::string, std::string> moves = store.moves(last, rows.back().path);
+        const std::unordered_map<std::string, BackupScanStore::Move> moves = store.moves(last, rows.back().path);
         std::vector<ChangeEntry> entries;
         for (const ScanRow& row : rows) {
             std::optional<ChangeEntry> entry = entryForRow(row, false);
             if (!entry)
                 continue;
-            if (const auto move = moves.find(entry->path); move != moves.end()) {
-                entry->evidence |= Evidence::rename;
-                if (entry->change == Change::added)
-                    entry->movedFrom = move->second;
-            }
+            if (const auto move = moves.find(entry->path); move != moves.end())
+                markMove(*entry, move->second.other, move->second.isByItself);
             if ((entry = ChangeSetBuilder::collapseFolderEntry(std::move(*entry), state)))
                 entries.push_back(std::move(*entry));
         }
@@ -134,14 +143,6 @@ struct End {
     const ScanItem* item;
 };
 
-void markMove(ChangeEntry& first, ChangeEntry& second)
-{
-    first.evidence |= Evidence::rename;
-    second.evidence |= Evidence::rename;
-    ChangeEntry& added = first.change == Change::added ? first : second;
-    added.movedFrom = (&added == &first ? second : first).path;
-}
-
 void matchMoves(std::vector<ChangeEntry>& entries, std::vector<End> ends)
 {
     const auto inode = [](const End& end) { return end.item->inode; };
@@ -155,8 +156,14 @@ void matchMoves(std::vector<ChangeEntry>& entries, std::vector<End> ends)
         const ScanItem& b = *group[1].item;
         const bool isSame =
             a.kind == b.kind && (a.kind == Kind::directory || (a.size == b.size && a.mtimeNS == b.mtimeNS));
-        if (isSame && entries[group[0].entry].change != entries[group[1].entry].change)
-            markMove(entries[group[0].entry], entries[group[1].entry]);
+        ChangeEntry& first = entries[group[0].entry];
+        ChangeEntry& second = entries[group[1].entry];
+        if (!isSame || first.change == second.change)
+            continue;
+        const ChangeEntry& removed = first.change == Change::removed ? first : second;
+        const bool isByItself = !containsAny(removed.evidence, Evidence::unitContents);
+        markMove(first, second.path, isByItself);
+        markMove(second, first.path, isByItself);
     }
 }
 

@@ -216,32 +216,36 @@ void BackupScanStore::buildMoves(PairKeys keys, const std::string& folder)
     const std::string below = JournalPath::normalize(folder);
     const std::string sql = platform::concat(
         // 1 is added, 2 is removed. "+" has the rows sorted, which is quicker than to look each up by its inode.
-        "WITH ends AS (SELECT path, +ino AS ino, kind, size, mtime_ns, CASE change WHEN 0 THEN side ELSE change END AS "
+        "WITH ends AS (SELECT path, +ino AS ino, kind, size, mtime_ns, change, CASE change WHEN 0 THEN side ELSE "
+        "change END AS "
         "e "
         "FROM rows WHERE older_key = ?1 AND newer_key = ?2 AND e IN (1, 2)",
         below == "/" ? "" : isBelowFolder,
         "), "
         "moved AS MATERIALIZED (SELECT max(CASE e WHEN 1 THEN path END) AS added, "
-        "max(CASE e WHEN 2 THEN path END) AS removed FROM ends GROUP BY ino "
+        "max(CASE e WHEN 2 THEN path END) AS removed, "
+        "max(change = 2) AS by_itself FROM ends GROUP BY ino "
         "HAVING count(*) = 2 AND sum(e) = 3 AND min(kind) = max(kind) AND "
         "(kind = ?4 OR (min(size) = max(size) AND min(mtime_ns) = max(mtime_ns)))) "
-        "INSERT INTO temp.scan_moves(path, other) "
-        "SELECT added, removed FROM moved UNION ALL SELECT removed, added FROM moved");
+        "INSERT INTO temp.scan_moves(path, other, by_itself) "
+        "SELECT added, removed, by_itself FROM moved UNION ALL SELECT removed, added, by_itself FROM moved");
     const std::lock_guard guard(lock_);
-    database_.execute("DROP TABLE IF EXISTS temp.scan_moves; "
-                      "CREATE TEMP TABLE scan_moves(path TEXT PRIMARY KEY, other TEXT NOT NULL) WITHOUT ROWID");
+    database_.execute(
+        "DROP TABLE IF EXISTS temp.scan_moves; "
+        "CREATE TEMP TABLE scan_moves(path TEXT PRIMARY KEY, other TEXT NOT NULL, by_itself INTEGER NOT NULL) "
+        "WITHOUT ROWID");
     database_.query(sql).with(keys.older, keys.newer, below, ScanItem::Kind::directory).run();
 }
 
-std::unordered_map<std::string, std::string> BackupScanStore::moves(
+std::unordered_map<std::string, BackupScanStore::Move> BackupScanStore::moves(
     const std::optional<std::string>& after, const std::string& last)
 {
     const std::lock_guard guard(lock_);
-    Query rows = database_.query("SELECT path, other FROM temp.scan_moves WHERE path > ?1 AND path <= ?2");
+    Query rows = database_.query("SELECT path, other, by_itself FROM temp.scan_moves WHERE path > ?1 AND path <= ?2");
     rows.with(after.value_or(""), last);
-    std::unordered_map<std::string, std::string> moves;
+    std::unordered_map<std::string, Move> moves;
     while (rows.step())
-        moves.emplace(rows.text(0), rows.text(1));
+        moves.emplace(rows.text(0), Move{rows.string(1), rows.integer(2) != 0});
     return moves;
 }
 

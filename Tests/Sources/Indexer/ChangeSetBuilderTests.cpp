@@ -175,6 +175,49 @@ TEST_F(ChangeSetBuilderTest, MovesAreFollowedByTheirFileIDs)
         << "a folder's old path tells of the new one; a file may have replaced another";
 }
 
+TEST_F(ChangeSetBuilderTest, WhatWasMovedIntoANewFolderIsListedBesideIt)
+{
+    const auto renamed = Kind::renamed;
+    const auto folder = Kind::directory;
+    for (const char* path : {"/Users/bill", "/Users/letter", "/Users/note", "/Users/part", "/Users/Old/draft"})
+        contents->items["1000"][path] = ItemState::file;
+    for (const char* path : {"/Users/Old", "/Users/Work"})
+        contents->items["1000"][path] = ItemState::directory;
+    for (const char* path : {"/Users/Bills", "/Users/Bills/Work", "/Users/New", "/Users/Book.rtfd"})
+        files->add(path, {}, ItemState::directory);
+    for (const char* path : {"/Users/Bills/bill", "/Users/Bills/fresh", "/Users/Book.rtfd/part", "/Users/New/draft",
+             "/Users/New/letter", "/Users/New/note"})
+        files->add(path);
+    EXPECT_THAT(told(build({
+                               event(110, "/Users/Bills", Kind::created | folder, 1),
+                               event(111, "/Users/bill", renamed, 2),
+                               event(112, "/Users/Bills/bill", renamed, 2),
+                               event(113, "/Users/Bills/fresh", Kind::created, 3),
+                               event(114, "/Users/Work", renamed | folder, 4),
+                               event(115, "/Users/Bills/Work", renamed | folder, 4),
+                               event(116, "/Users/Book.rtfd", Kind::created | folder, 5),
+                               event(117, "/Users/part", renamed, 6),
+                               event(118, "/Users/Book.rtfd/part", renamed, 6),
+                               // A folder that is filled first and then renamed, with a document saved in it.
+                               event(120, "/Users/letter", renamed, 7),
+                               event(121, "/Users/Old/letter", renamed, 7),
+                               event(122, "/Users/Old/draft.sb-1", Kind::created, 8),
+                               event(123, "/Users/Old/draft.sb-1", renamed, 8),
+                               event(124, "/Users/Old/draft", renamed, 8),
+                               event(125, "/Users/note", renamed, 9),
+                               event(126, "/Users/Old/note", renamed, 9),
+                               event(127, "/Users/Old", renamed | folder, 10),
+                               event(128, "/Users/New", renamed | folder, 10),
+                               event(129, "/Users/New/note", Kind::modified, 9),
+                           })
+                         .entries),
+        ElementsAre("added /Users/Bills/", "added /Users/Bills/Work/ from /Users/Work",
+            "added /Users/Bills/bill from /Users/bill", "added /Users/Book.rtfd/", "added /Users/New/ from /Users/Old",
+            "added /Users/New/letter from /Users/letter", "added /Users/New/note from /Users/note",
+            "removed /Users/Old/", "removed /Users/Work/", "removed /Users/bill", "removed /Users/letter",
+            "removed /Users/note", "removed /Users/part"));
+}
+
 TEST_F(ChangeSetBuilderTest, ASavedDocumentHasChanged)
 {
     builder.backupContents = nullptr;

@@ -108,13 +108,57 @@ TEST(EntryRules, MergedSetsTellOfTheWholeTime)
     EXPECT_THAT(ChangeSetBuilder::mergeEntries(movedIn, removed), IsEmpty());
 }
 
+ChangeEntry moved(std::string path, std::string from, bool isFolder = false)
+{
+    ChangeEntry made = entry(std::move(path), Change::added, absent, isFolder ? folder : file, isFolder);
+    made.movedFrom = std::move(from);
+    return made;
+}
+
+TEST(EntryRules, WhatWasMovedIntoANewFolderStaysListedAsLongAsTheFolder)
+{
+    const std::vector<ChangeEntry> made{entry("/New", Change::added, absent, folder, true)};
+    const std::vector<ChangeEntry> filled{moved("/New/a", "/a"), entry("/New/b", Change::added, absent, file),
+        entry("/a", Change::removed, file, absent)};
+    const std::vector<ChangeEntry> madeAndFilled{made[0], filled[0], filled[2]};
+    const std::vector<ChangeEntry> removed{entry("/New", Change::removed, folder, absent, true)};
+    const std::vector<ChangeEntry> renamed{moved("/Bills", "/New", true), removed[0]};
+    const std::vector<ChangeEntry> renamedWithout{moved("/Bills", "/New", true), removed[0], moved("/c", "/New/a")};
+    const std::vector<ChangeEntry> changed{entry("/New/a", Change::modified, file, file)};
+    // Scans list what a folder holds, and don't know that it was renamed.
+    std::vector<ChangeEntry> renamedScanned{entry("/Bills", Change::added, absent, folder, true, Evidence::wholeItem),
+        moved("/Bills/a", "/New/a"), entry("/New", Change::removed, folder, absent, true, Evidence::wholeItem),
+        entry("/New/a", Change::removed, file, absent, false, Evidence::unitContents)};
+    renamedScanned[1].evidence |= Evidence::unitContents;
+
+    struct Case {
+        std::vector<ChangeEntry> first;
+        std::vector<ChangeEntry> second;
+        std::vector<std::string> expected;
+    };
+    const Case cases[] = {
+        {renamedScanned, {entry("/Bills/a", Change::modified, file, file)}, {"added /Bills/", "removed /New/"}},
+        {made, filled, {"added /New/", "added /New/a from /a", "removed /a"}},
+        {madeAndFilled, changed, {"added /New/", "added /New/a from /a", "removed /a"}},
+        {madeAndFilled, removed, {"removed /a"}},
+        {filled, removed, {"removed /New/", "removed /a"}},
+        {madeAndFilled, renamed, {"added /Bills/", "added? /Bills/a from /a", "removed /a"}},
+        {filled, renamed, {"added /Bills/ from /New", "added? /Bills/a from /a", "removed /New/", "removed /a"}},
+        {madeAndFilled, renamedWithout, {"added /Bills/", "removed /a", "added /c from /a"}},
+        {madeAndFilled, renamedScanned, {"added /Bills/", "added /Bills/a from /a", "removed /a"}},
+    };
+    for (const Case& one : cases) {
+        std::vector<std::string> told;
+        for (const ChangeEntry& each : ChangeSetBuilder::mergeEntries(one.first, one.second)) {
+            if (!containsAny(each.evidence, Evidence::unitContents))
+                told.push_back(testing::PrintToString(each));
+        }
+        EXPECT_EQ(told, one.expected) << &one - cases << ". case";
+    }
+}
+
 TEST(EntryRules, AMergedMoveLeadsFromTheNameInTheOlderBackup)
 {
-    const auto moved = [](std::string path, std::string from, bool isFolder = false) {
-        ChangeEntry made = entry(std::move(path), Change::added, absent, isFolder ? folder : file, isFolder);
-        made.movedFrom = std::move(from);
-        return made;
-    };
     const std::vector<ChangeEntry> first{
         moved("/G", "/F", true),
         entry("/a", Change::removed, file, absent),

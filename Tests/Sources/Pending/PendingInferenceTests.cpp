@@ -148,12 +148,16 @@ TEST(PendingChangeList, PairsMovesAndFoldsUnits)
     add("/h/new", Change::added).change.isUnit = true;
     add("/h/new/x/y", Change::added);
     add("/h/newer", Change::added);
+    add("/h/bill", Change::deleted, 4, 40);
+    add("/h/new/bill", Change::added, 4, 41);
+    add("/h/part", Change::deleted, 5, 50);
+    add("/h/new/Book.rtfd/part", Change::added, 5, 51);
 
     std::vector<std::string> listed;
     for (const BrowseChange& change : listPendingChanges(items))
         listed.push_back(concat(change.path, " ", caseName(change.kind), change.movedFrom ? " from " : "",
             change.movedFrom ? *change.movedFrom : ""));
     std::sort(listed.begin(), listed.end());
-    EXPECT_THAT(listed,
-        ElementsAre("/h/a deleted", "/h/alone deleted", "/h/c added from /h/a", "/h/new added", "/h/newer added"));
+    EXPECT_THAT(listed, ElementsAre("/h/a deleted", "/h/alone deleted", "/h/bill deleted", "/h/c added from /h/a",
+                            "/h/new added", "/h/new/bill added from /h/bill", "/h/newer added", "/h/part deleted"));
 }

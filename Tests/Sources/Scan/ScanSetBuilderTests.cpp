@@ -79,7 +79,7 @@ TEST(ScanEntry, SaysWhatTheRowSays)
     EXPECT_EQ(ScanSetBuilder::entryForRow(row("/", modified, folder, folder), false), std::nullopt);
 }
 
-/// What a walk finds when a folder moved with a file in it, another one came, and more.
+/// What a walk finds when a folder moved with a file in it, a file was moved into that folder, and more.
 std::vector<ScanRow> someRows(bool withSides)
 {
     const auto present = ScanChange::present;
@@ -94,6 +94,8 @@ std::vector<ScanRow> someRows(bool withSides)
         row("/u/b/deep", present, item(Kind::directory, 0, 0, 20), {}, side(ScanChange::added)),
         row("/u/a/deep/f", present, item(Kind::file, 7, 0, 21), {}, side(ScanChange::removed)),
         row("/u/b/deep/f", present, item(Kind::file, 7, 0, 21), {}, side(ScanChange::added)),
+        row("/u/bill", ScanChange::removed, item(Kind::file, 0, 0, 34)),
+        row("/u/b/bill", present, item(Kind::file, 0, 0, 34), {}, side(ScanChange::added)),
         row("/u2", ScanChange::added, item(Kind::file, 0, 0, 33)),
     };
 }
@@ -134,10 +136,11 @@ TEST_F(ScanSet, IsTheSameOnPagesOfAnySize)
     std::vector<std::string> lines;
     for (const ChangeEntry& entry : entries)
         lines.push_back(describe(entry));
-    EXPECT_THAT(lines, ElementsAre("/u/a removed unit renamed", "/u/a/deep removed inside renamed",
-                           "/u/a/deep/f removed inside renamed", "/u/b added unit renamed from /u/a", "/u/b.txt added",
-                           "/u/b/deep added inside renamed from /u/a/deep",
-                           "/u/b/deep/f added inside renamed from /u/a/deep/f", "/u/changed modified"));
+    EXPECT_THAT(lines,
+        ElementsAre("/u/a removed unit renamed", "/u/a/deep removed inside renamed",
+            "/u/a/deep/f removed inside renamed", "/u/b added unit renamed from /u/a", "/u/b.txt added",
+            "/u/b/bill added renamed from /u/bill", "/u/b/deep added inside renamed from /u/a/deep",
+            "/u/b/deep/f added inside renamed from /u/a/deep/f", "/u/bill removed renamed", "/u/changed modified"));
     for (const std::int64_t pageSize : {1, 2, 3, 9})
         EXPECT_EQ(load(pageSize), entries) << pageSize;
     EXPECT_EQ(ScanSetBuilder::entries(someRows(true), false, "/u"), entries);
@@ -155,7 +158,7 @@ TEST_F(ScanSet, EndsWithItsConsumersFailure)
     const auto fail = [](const std::vector<ChangeEntry>&) { throw std::runtime_error("the disk is full"); };
     EXPECT_THROW(ScanSetBuilder::loadEntries(*store, keys, "/", 2, fail), std::runtime_error);
     EXPECT_THROW(store->moves(std::nullopt, "/z"), BackupScanStore::StoreError); // nothing of it stays behind
-    EXPECT_EQ(load(2).size(), 8u);
+    EXPECT_EQ(load(2).size(), 10u);
 }
 
 } // namespace

@@ -274,11 +274,12 @@ TEST_F(ScanStore, FindsWhatMoved)
     const std::string last = "/\xFF";
 
     store->buildMoves(keys, "/");
+    using Move = BackupScanStore::Move;
     EXPECT_THAT(store->moves(std::nullopt, last),
-        UnorderedElementsAre(Pair("/file", "/z/file moved"), Pair("/z/file moved", "/file"),
-            Pair("/folder", "/folder moved"), Pair("/folder moved", "/folder"), Pair("/folder/in", "/folder moved/in"),
-            Pair("/folder moved/in", "/folder/in")));
-    EXPECT_THAT(store->moves("/file", "/folder"), UnorderedElementsAre(Pair("/folder", "/folder moved")));
+        UnorderedElementsAre(Pair("/file", Move{"/z/file moved", true}), Pair("/z/file moved", Move{"/file", true}),
+            Pair("/folder", Move{"/folder moved", true}), Pair("/folder moved", Move{"/folder", true}),
+            Pair("/folder/in", Move{"/folder moved/in", false}), Pair("/folder moved/in", Move{"/folder/in", false})));
+    EXPECT_THAT(store->moves("/file", "/folder"), UnorderedElementsAre(Pair("/folder", Move{"/folder moved", true})));
     store->buildMoves(keys, "/folder");
     EXPECT_THAT(store->moves(std::nullopt, last), IsEmpty());
     store->dropMoves();
