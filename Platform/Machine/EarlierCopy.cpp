@@ -44,7 +44,7 @@ EarlierCopy::EarlierCopy(const std::string& root, std::string home)
         made_ = statusOf(root_.get()).st_ctim.tv_sec;
 }
 
-std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path, const struct stat& source)
+std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path)
 {
     const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
     if (root_ && folderPath_ != path.substr(0, nameStart)) {
@@ -58,8 +58,7 @@ std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path, const 
             missingFolder_ = *folderPath_;
     }
     File file{folder_.get(), std::string(path.substr(nameStart)), {}};
-    if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &file.status, AT_SYMLINK_NOFOLLOW) != 0 ||
-        !hasMetadataOf(file.status, source))
+    if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &file.status, AT_SYMLINK_NOFOLLOW) != 0)
         return std::nullopt;
     return file;
 }

@@ -25,9 +25,8 @@ public:
         std::string name;
         struct stat status;
     };
-    /// The item at a relative path, if its metadata are those of a copy of `source`. A symbolic link on the way counts
-    /// as a miss: it could lead to the live files.
-    std::optional<File> find(std::string_view path, const struct stat& source);
+    /// The item at a relative path. A symbolic link on the way counts as a miss: it could lead to the live files.
+    std::optional<File> find(std::string_view path);
 
 private:
     Descriptor root_;

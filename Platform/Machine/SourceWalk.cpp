@@ -107,9 +107,12 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
 SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const Item& item, bool comparesContents)
 {
     Match match;
+    bool hasSameDate = false; // a copy's file
     const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
-        std::optional<EarlierCopy::File> file = copy.find(path, item.status);
-        if (!file)
+        std::optional<EarlierCopy::File> file = copy.find(path);
+        hasSameDate =
+            hasSameDate || (file && inNanoseconds(file->status.st_mtim) == inNanoseconds(item.status.st_mtim));
+        if (!file || !hasMetadataOf(file->status, item.status))
             return false;
         if (isProven || (comparesContents && hasKnownContentsOf(*file, folder, name, item.status))) {
             match = {.file = std::move(file)};
@@ -122,9 +125,11 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
     if (matches(earlier_.front(), item.earlierPath, item.isUnchanged) ||
         (!item.movedFrom.empty() && matches(earlier_.front(), item.movedFrom, false)))
         return match;
-    for (std::size_t further = 1; further < earlier_.size(); ++further) {
-        if (!earlier_[further].isOlderThan(item.status) && matches(earlier_[further], copyPath_, false))
-            break;
+    // A file that a copy has under the same date, but with other contents or another mode, has changed without a new
+    // date. It hasn't come back, and comparing it with each older version would take long.
+    for (std::size_t further = 1; further < earlier_.size() && !hasSameDate; ++further) {
+        if (!earlier_[further].isOlderThan(item.status))
+            matches(earlier_[further], copyPath_, false);
     }
     return match;
 }

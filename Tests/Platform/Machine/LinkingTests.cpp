@@ -137,6 +137,17 @@ TEST_F(Linking, FollowsNoNoteOutOfTheEarlierCopy)
     EXPECT_EQ(info(live).links, 1);
 }
 
+/// An encrypted container may keep its date and size. To compare it with the version in each backup would take hours.
+TEST_F(Linking, ComparesAFileThatKeepsItsDateWithTheLatestBackupOnly)
+{
+    for (const char* contents : {"one", "two"}) {
+        write("container", contents);
+        machine.backUp();
+    }
+    write("container", "one");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 1);
+}
+
 TEST_F(Linking, CopiesAFileOnceMoreWhenItCanTakeNoFurtherLinks)
 {
     write("a", "much linked");
