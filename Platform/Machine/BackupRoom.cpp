@@ -35,20 +35,24 @@ void BackupRoom::make()
     const std::vector<std::string> candidates = dispensable(backups, spared);
     std::vector<std::string> going;
     Space needed;
-    for (;;) {
+    for (bool isFinal = false; !isFinal;) {
         copy_.furtherEarlier.clear();
         for (const StoredBackup& backup : backups | std::views::reverse) {
             if (dataOf(backup) != copy_.earlier && std::ranges::find(going, backup.snapshot) == going.end())
                 copy_.furtherEarlier.push_back(dataOf(backup));
         }
-        measured_ = measure(copy_);
+        const CopyNeeds needs = measure(copy_);
+        measured_ = needs.space;
         needed = {std::max(measured_.bytes, least_.bytes), std::max(measured_.inodes, least_.inodes)};
         std::optional<std::vector<std::string>> deletions = deletionsFor(needed, disk_.point, candidates);
         if (!deletions)
             fail(backups, spared);
-        if (deletions->size() <= going.size())
-            break;
-        going = std::move(*deletions); // what the copy would link to these has to fit too
+        going = std::move(*deletions);
+        // What the copy would link to one of these has to fit too.
+        isFinal = std::ranges::none_of(needs.linked, [&](const std::string& data) {
+            return std::ranges::any_of(
+                going, [&](const std::string& snapshot) { return paths::isInside(data, snapshot); });
+        });
     }
     if (!going.empty()) {
         steps_.willDelete();
@@ -88,7 +92,7 @@ std::vector<std::string> BackupRoom::dispensable(
     return older;
 }
 
-Space BackupRoom::measure(const TreeCopy& copy) const
+CopyNeeds BackupRoom::measure(const TreeCopy& copy) const
 {
     return copy.measure(spareSpace, freeSpace(disk_.point), steps_.whileMeasuring);
 }
@@ -113,7 +117,7 @@ void BackupRoom::fail(const std::vector<StoredBackup>& backups, const std::vecto
     const std::string earlier = newest ? dataOf(*newest) : "";
     if (std::exchange(copy.earlier, earlier) != earlier)
         copy.earlierItems = nullptr;
-    const Space needed = measure(copy);
+    const Space needed = measure(copy).space;
     const auto canFitWithout = [&](const std::vector<StoredBackup>& deleted) {
         std::vector<std::string> all = dispensable(without(deleted), spared);
         for (const StoredBackup& backup : deleted)

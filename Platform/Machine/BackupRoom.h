@@ -33,7 +33,7 @@ public:
 private:
     std::vector<std::string> dispensable(
         const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared) const;
-    Space measure(const TreeCopy& copy) const;
+    CopyNeeds measure(const TreeCopy& copy) const;
     [[noreturn]] void fail(const std::vector<StoredBackup>& backups, const std::vector<StoredBackup>& spared) const;
 
     const disks::Disk& disk_;

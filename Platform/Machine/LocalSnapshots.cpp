@@ -93,7 +93,7 @@ LocalSnapshot makeLocalSnapshot(Time date, const SnapshotOptions& options)
         if (older.tree != copy.earlier)
             dispensable.push_back(older.tree);
     }
-    const Space needed = copy.measure(copy.keepsFree, freeSpace(localFolder()), options.whileMeasuring);
+    const Space needed = copy.measure(copy.keepsFree, freeSpace(localFolder()), options.whileMeasuring).space;
     const auto deletions = deletionsFor(needed, localFolder(), dispensable);
     if (!deletions || !deleteFor(needed, localFolder(), *deletions))
         throw SystemError(ENOSPC, "cannot make a local snapshot");

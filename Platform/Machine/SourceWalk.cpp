@@ -128,8 +128,8 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
     // A file that a copy has under the same date, but with other contents or another mode, has changed without a new
     // date. It hasn't come back, and comparing it with each older version would take long.
     for (std::size_t further = 1; further < earlier_.size() && !hasSameDate; ++further) {
-        if (!earlier_[further].isOlderThan(item.status))
-            matches(earlier_[further], copyPath_, false);
+        if (!earlier_[further].isOlderThan(item.status) && matches(earlier_[further], copyPath_, false))
+            match.further = &copy_.furtherEarlier[further - 1];
     }
     return match;
 }

@@ -59,6 +59,7 @@ public:
     /// The earlier copy of a file or link.
     struct Match {
         std::optional<EarlierCopy::File> file; // the one to link to
+        const std::string* further = nullptr;  // the one of `furtherEarlier` that has it; null: the latest copy
         bool hasOtherContents = false;         // the latest copy's file of the same size, date and mode differs
         bool isOpen = false;                   // no match, but comparing contents might have found one
     };

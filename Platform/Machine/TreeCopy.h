@@ -45,6 +45,12 @@ struct Comparison {
 /// By the file's path in the copy and the earlier copy's inode.
 using Comparisons = std::map<std::pair<std::string, std::uint64_t>, Comparison>;
 
+/// What a copy takes on its disk.
+struct CopyNeeds {
+    Space space;
+    std::set<std::string> linked; // those of `TreeCopy::furtherEarlier` that have files which the copy links to
+};
+
 /// Copies a tree incrementally. Folders are made anew; a file or link that is unchanged since the earlier copy is
 /// hard-linked to that copy, also when it has moved; everything else is copied with its dates, mode and attributes.
 /// Nothing is ever linked to the source, and no symbolic link is followed in any of the three trees.
@@ -74,10 +80,9 @@ struct TreeCopy {
     /// be read are left out.
     CopyResult run() const;
 
-    /// The space that `run` needs beside `others`, which is part of the result. If that is more than `room`, contents
-    /// are compared where size and date leave it open whether a file is copied. Writes nothing. `onItem` may throw to
-    /// end it.
-    Space measure(Space others, Space room, const std::function<void()>& onItem) const;
+    /// What `run` needs, with `others` added to the space. If that is more than `room`, contents are compared where
+    /// size and date leave it open whether a file is copied. Writes nothing. `onItem` may throw to end it.
+    CopyNeeds measure(Space others, Space room, const std::function<void()>& onItem) const;
 };
 
 } // namespace platform::timemachine

@@ -31,14 +31,14 @@ public:
         : walk_(copy, onItem), comparesContents_(comparesContents), onItem_(onItem)
     {}
 
-    Space run()
+    CopyNeeds run()
     {
         try {
             addFolder(walk_.root());
         } catch (const Unreadable&) {
             // The copy fails with the reason.
         }
-        return total_;
+        return std::move(needs_);
     }
 
     bool hasOpenItems() const { return hasOpenItems_; }
@@ -57,7 +57,8 @@ private:
                 // The copy leaves it out.
             }
         }
-        total_ += {inWholeBlocks(entryBytes * 3 / 2), 1}; // the blocks of a large folder are about two thirds full
+        needs_.space +=
+            {inWholeBlocks(entryBytes * 3 / 2), 1}; // the blocks of a large folder are about two thirds full
     }
 
     void addItem(int folder, const disks::FolderEntry& entry)
@@ -73,11 +74,13 @@ private:
             const char* const name = entry.name.c_str();
             const SourceWalk::Match match = walk_.findEarlier(folder, name, *item, comparesContents_);
             hasOpenItems_ = hasOpenItems_ || match.isOpen;
+            if (match.further)
+                needs_.linked.insert(*match.further);
             const std::uint64_t links = match.file ? match.file->status.st_nlink : mostLinks;
             linksLeft = links < mostLinks ? mostLinks - links : mostLinks;
             const bool isCopied = links >= mostLinks;
             if (isCopied && (S_ISLNK(item->status.st_mode) || ::faccessat(folder, name, R_OK, AT_EACCESS) == 0))
-                total_ += {bytesOfCopy(item->status), 1};
+                needs_.space += {bytesOfCopy(item->status), 1};
         }
         --linksLeft;
     }
@@ -87,16 +90,19 @@ private:
     const bool comparesContents_;
     const std::function<void()>& onItem_;
     std::unordered_map<std::uint64_t, std::uint64_t> linksLeft_; // that the copy of a file with several names may get
-    Space total_;
+    CopyNeeds needs_;
 };
 
 } // namespace
 
-Space TreeCopy::measure(Space others, Space room, const std::function<void()>& onItem) const
+CopyNeeds TreeCopy::measure(Space others, Space room, const std::function<void()>& onItem) const
 {
-    Measurer quick(*this, false, onItem);
-    const Space most = others + quick.run();
-    return most.fitsIn(room) || !quick.hasOpenItems() ? most : others + Measurer(*this, true, onItem).run();
+    Measurer measurer(*this, false, onItem);
+    CopyNeeds needs = measurer.run();
+    if (!(others + needs.space).fitsIn(room) && measurer.hasOpenItems())
+        needs = Measurer(*this, true, onItem).run();
+    needs.space += others;
+    return needs;
 }
 
 } // namespace platform::timemachine
