@@ -146,10 +146,10 @@ public:
         enter(phase::starting);
         disk_ = attached_.emplace(destination_).disk();
         status_.setDestination(destination_.id, disk_.point);
+        tolerating("noting the attempt", [&] { rememberAttempt(); });
         requireLaterDate();
         if (!options_.at)
             pauseAfterLatestBackup();
-        tolerating("noting the attempt", [&] { rememberAttempt(); });
         if (const std::optional<std::string> refusal = refusalOf(destination_))
             throw BackupError(*refusal);
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();

@@ -53,17 +53,17 @@ bool isBackupDue()
         return false;
     try {
         disks::refresh(); // a share that doesn't answer must not hold up the look at the destinations
+        // On a full disk the preferences may have missed the latest backup.
+        for (const Destination& destination : preferences.destinations) {
+            const std::optional<disks::Disk> disk = diskOf(destination);
+            if (!disk || !disk->isAttached() || !files::isFolder(disk->point) || belongsToOtherComputer(disk->point))
+                continue;
+            const std::vector<StoredBackup> backups = backupsOn(disk->point);
+            if (const StoredBackup* newest = newestBackup(backups, now); newest && isRecent(newest->date))
+                return false;
+        }
     } catch (const std::runtime_error&) {
-        return true; // the backup will fail with the reason, and report it
-    }
-    // On a full disk the preferences may have missed the latest backup.
-    for (const Destination& destination : preferences.destinations) {
-        const std::optional<disks::Disk> disk = diskOf(destination);
-        if (!disk || !disk->isAttached() || !files::isFolder(disk->point) || belongsToOtherComputer(disk->point))
-            continue;
-        const std::vector<StoredBackup> backups = backupsOn(disk->point);
-        if (const StoredBackup* newest = newestBackup(backups, now); newest && isRecent(newest->date))
-            return false;
+        // A backup to the disk that can't be read will report the reason, and the other disks get theirs.
     }
     return true;
 }

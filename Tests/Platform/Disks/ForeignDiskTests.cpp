@@ -65,6 +65,21 @@ TEST(ForeignDisk, IsOnlyReadUntilItsBackupsAreInherited)
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
 }
 
+TEST(ForeignDisk, HoldsUpNoBackupToAnotherIfItsListCannotBeRead)
+{
+    asOrdinaryUser([] {
+        PracticeMachine machine;
+        machine.addDisk("Locked");
+        machine.addDisk("Own");
+        ASSERT_EQ(::chmod((machine.diskFolder("Locked") + "/.timemachine").c_str(), 0300), 0);
+        EXPECT_TRUE(isBackupDue());
+        EXPECT_THROW(machine.backUp(), BackupError);
+        machine.backUp();
+        EXPECT_EQ(machine.backups("Own").size(), 1u);
+        ::chmod((machine.diskFolder("Locked") + "/.timemachine").c_str(), 0700);
+    });
+}
+
 TEST(ForeignFiles, AreReportedIfUnreadableAndLoseSetUserIDIfNot)
 {
     if (::geteuid() != 0)
