@@ -150,8 +150,10 @@ public:
         requireLaterDate();
         if (!options_.at)
             pauseAfterLatestBackup();
-        if (const std::optional<std::string> refusal = refusalOf(destination_))
+        if (const std::optional<std::string> refusal = refusalOf(destination_)) {
+            remember(); // that the backups there are another computer's
             throw BackupError(*refusal);
+        }
         start_ = options_.eventPosition ? options_.eventPosition() : events::currentPosition();
         enter(phase::mounting);
         disks::requireInPlace(disk_);

@@ -52,7 +52,7 @@ TEST(ForeignDisk, IsOnlyReadUntilItsBackupsAreInherited)
     const Time now{static_cast<double>(Time::now().floorSeconds())};
     const PracticeBackup first = machine.backUp({.at = now, .to = addDestination(disk).id});
 
-    const TestVariable otherComputer("CORVANE_SYSTEM_ROOT", machine.path("../other machine"));
+    std::optional<TestVariable> otherComputer(std::in_place, "CORVANE_SYSTEM_ROOT", machine.path("../other machine"));
     const Destination destination = addDestination(disk);
     EXPECT_THAT(destination.backups, ElementsAre(first.date));
     EXPECT_THAT(refusalOf(destination).value_or(""), HasSubstr("another computer's"));
@@ -63,6 +63,10 @@ TEST(ForeignDisk, IsOnlyReadUntilItsBackupsAreInherited)
     inheritBackups(destination);
     EXPECT_EQ(BackupReport::latest()->failure, "");
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+
+    otherComputer.reset();
+    EXPECT_THROW(machine.backUp(), BackupError);
+    EXPECT_TRUE(BackupPreferences::read().destinations.at(0).isForeign) << "the other computer took them over";
 }
 
 TEST(ForeignDisk, HoldsUpNoBackupToAnotherIfItsListCannotBeRead)
