@@ -68,11 +68,15 @@ bool answersThatItIsThere(const Disk& disk, double patience)
     return isThere;
 }
 
-/// The volume's UUID; a folder that has none yet gets `proposed`.
+/// The volume's UUID; a folder that has none yet, or a damaged one, gets `proposed`.
 std::string markVolume(const std::string& volume, const std::string& proposed)
 {
-    if (std::string uuid = identityOf(volume); !uuid.empty())
-        return uuid;
+    try {
+        if (std::string uuid = identityOf(volume); !uuid.empty())
+            return uuid;
+    } catch (const DamagedMark&) {
+        // The volume becomes another one, with the same backups.
+    }
     writeMark(volume, volumeMark, proposed);
     return proposed;
 }

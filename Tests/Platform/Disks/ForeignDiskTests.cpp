@@ -1,4 +1,5 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
+#include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Machine/Destinations.h"
@@ -27,7 +28,7 @@ TEST(ForeignDisk, SteersNoPath)
     PracticeMachine machine;
     machine.write("Documents/letter", "text");
     machine.write("../bad mark/.timemachine/volume-uuid", "../../../home/me/Documents");
-    EXPECT_THROW(addDestination(machine.path("../bad mark")), BackupError);
+    EXPECT_TRUE(disks::isUUID(addDestination(machine.path("../bad mark")).volumeUUID));
 
     machine.makeFolder("../linked");
     ASSERT_EQ(::symlink(machine.path("Documents").c_str(), machine.path("../linked/.timemachine").c_str()), 0);
