@@ -151,11 +151,8 @@ void Recorder::scanFolder(const Found& found, std::vector<Found>& deeper, Listin
     if (!parent || found.id == machineRoot_)
         return;
     std::string place = concat(parent->path, "/", found.name);
-    if (isTooDeep(place)) {
-        tree_.place(found.id, found.parent, found.name);
-        tooDeep_.insert(found.id);
-        return;
-    }
+    if (isTooDeep(place))
+        return tooDeep_.push_back(found);
     unchecked_.push_back(found);
     const DeepPath path(std::move(place));
     const Descriptor folder(::openat(path.folder(), path.rest(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -367,10 +364,8 @@ void Recorder::applyRename(const Report& report)
         scan({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
     else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
         tree_.moveOut(report.item);
-    for (const std::uint64_t id : std::exchange(tooDeep_, {})) {
-        if (const Folder* folder = tree_.find(id))
-            scan({id, folder->parent, folder->name}, Listing::report);
-    }
+    for (Found& found : std::exchange(tooDeep_, {}))
+        scan(std::move(found), Listing::report);
 }
 
 void Recorder::applyToFolder(const Report& report, Folder& folder)

@@ -138,8 +138,8 @@ private:
 
     std::unordered_set<std::uint64_t> unwatched_; // folders that couldn't be opened or marked; tried again each minute
     std::chrono::steady_clock::time_point nextRetry_;
-    std::unordered_set<std::uint64_t> tooDeep_; // folders that aren't watched unless one above them moves up
-    bool needsScan_ = false;                    // reports were lost: the tree can be wrong
+    std::vector<Found> tooDeep_; // folders that aren't watched, nor in the tree, unless one above them moves up
+    bool needsScan_ = false;     // reports were lost: the tree can be wrong
     bool isScanning_ = false;
     bool hasDiscarded_ = false; // the inventory lacks updates
     bool isDropPending_ = false;

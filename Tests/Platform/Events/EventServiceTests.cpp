@@ -432,7 +432,8 @@ TEST(EventService, WatchesFoldersThatLieTooDeepOnceTheyMoveUp)
     files::createFolders(upper + lower);
     const std::uint64_t made = currentEventID();
     touch(upper + lower + "/unseen");
-    files::move(upper + "/lower", machine / "lower");
+    files::move(upper + "/lower", machine / "moving");
+    files::move(machine / "moving", machine / "lower"); // before the service has seen the first move
     currentEventID();
     touch(machine.data() + lower + "/seen");
     const std::vector<Entry> entries = history(machine.data(), made);
