@@ -14,17 +14,6 @@
 namespace platform::desktopentry {
 namespace {
 
-std::string withoutEscapes(std::string_view text, char escape)
-{
-    std::string plain;
-    for (std::size_t place = 0; place < text.size(); ++place) {
-        if (text[place] == escape && place + 1 < text.size())
-            ++place;
-        plain += text[place];
-    }
-    return plain;
-}
-
 bool isInsideQuotes(std::string_view before)
 {
     bool isInside = false;
@@ -47,10 +36,11 @@ std::string following(const std::string& line, const std::string& program)
     std::size_t start = found;
     while (start > 0 && (line[start] != '/' || beforePath.find(line[start - 1]) == std::string_view::npos))
         --start;
-    // Escaped as a value, as a quoted word, and as text without field codes.
-    const std::string named =
-        withoutEscapes(withoutEscapes(withoutEscapes(line.substr(start, end - start), '\\'), '\\'), '%');
-    if (start == 0 || files::exists(named))
+    std::string named = line.substr(start, end - start);
+    for (std::size_t code = 0; (code = named.find("%%", code)) != std::string::npos; ++code)
+        named.erase(code, 1);
+    // Only a shell can tell what "$HOME/…" or "~/…" names.
+    if (start == 0 || named.find_first_of("$~`\"'\\") != std::string::npos || files::exists(named))
         return line;
     std::string word = quoted(program);
     if (isInsideQuotes(std::string_view(line).substr(0, start)))

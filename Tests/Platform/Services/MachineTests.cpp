@@ -215,11 +215,14 @@ TEST(DesktopEntry, FollowsAProgramThatHasMoved)
         std::string expected;
     } cases[] = {
         {R"("/old/quillmere/Quillmere" --opened-at-login)", "\"" + now + "\" --opened-at-login"},
-        {R"("/home/Ann (old) \\$5/quillmere/Quillmere" %U)", "\"" + now + "\" %U"},
+        {R"("/home/Ann (old)/quillmere/Quillmere" %U)", "\"" + now + "\" %U"},
         {"env A=/b /old/quillmere/Quillmere", "env A=/b \"" + now + "\""},
         {R"(sh -c "/bin/sleep 9; exec \\"/old/quillmere/Quillmere\\" &")",
             R"(sh -c "/bin/sleep 9; exec \\")" + now + R"(\\" &")"},
         {another, another},
+        {R"(/bin/sh -c "sleep 9; \\$HOME/quillmere/Quillmere")",
+            R"(/bin/sh -c "sleep 9; \\$HOME/quillmere/Quillmere")"},
+        {R"(sh -c "/bin/sleep 9; ~/quillmere/Quillmere")", R"(sh -c "/bin/sleep 9; ~/quillmere/Quillmere")"},
         {"/old/quillmere/Quillmere.sh", "/old/quillmere/Quillmere.sh"},
         {"/old/quillmere/widgethost", "/old/quillmere/widgethost"},
     };
