@@ -97,9 +97,10 @@ void NativeNode::followPlace()
         field_->setMask(QRegion(toQt(seen).toRect().translated(-area.topLeft())));
     const bool wasHidden = field_->isHidden();
     field_->setVisible(isInFront && !seen.isEmpty());
-    // The toolkit forgets a focus that was set while the field was hidden and its window inactive.
+    // The toolkit forgets a focus that was set while the field was hidden and its window inactive. The reason
+    // isn't the tab key: that selects the text, and the next key would replace it.
     if (wasHidden && !field_->isHidden() && scene().focus() == this)
-        field_->setFocus(Qt::TabFocusReason);
+        field_->setFocus(Qt::OtherFocusReason);
 }
 
 void NativeNode::draw(Painting& painting, Point origin)

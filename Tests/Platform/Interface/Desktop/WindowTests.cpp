@@ -179,6 +179,27 @@ TEST_F(Windows, TypingReachesTheFieldOfASheetThatOpenedBehindADialog)
     EXPECT_EQ(text.get(), "abc");
 }
 
+TEST_F(Windows, TypingGoesOnInAFieldAfterASheet)
+{
+    platform::Observed<bool> isShown{false};
+    platform::Observed<std::string> text;
+    const Binding<std::string> name([&] { return text.get(); }, [&](std::string words) { text = std::move(words); });
+    Window window(
+        TextField("Name", name) | frame(400, 300) |
+            sheet({[&] { return isShown.get(); }, [&](bool isOn) { isShown = isOn; }}, [] { return Text("x"); }),
+        {});
+    window.show();
+    const auto hasField = [] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()) != nullptr; };
+    ASSERT_TRUE(waitFor(hasField));
+    QTest::keyClicks(QApplication::focusWidget(), "ab");
+    isShown = true;
+    ASSERT_TRUE(waitFor([&] { return !hasField(); }));
+    isShown = false;
+    ASSERT_TRUE(waitFor(hasField));
+    QTest::keyClicks(QApplication::focusWidget(), "c");
+    EXPECT_EQ(text.get(), "abc");
+}
+
 TEST_F(Windows, AContextMenuOpensByAClickWithControlAndByShiftF10)
 {
     int taps = 0;
