@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Disks/Disks.h"
+#include "Platform/Disks/DiskRegistry.h"
 #include "Platform/Foundation/Time.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/TreeCopy.h"
