@@ -19,20 +19,25 @@ constexpr std::string_view serverScheme = "smb://";
 constexpr const char* imageVolumeName = "Time Machine Backups";
 constexpr const char* imageName = "Mac.sparsebundle";
 
-/// A share is a folder that a practice machine makes; it has one disk image for this machine, found again after the
-/// machine has forgotten it.
-disks::Disk imageOnShare(const std::string& url)
+/// The folder that stands for the share "smb://HOST/SHARE" on a practice machine, if it serves that.
+std::optional<std::string> servedShare(std::string_view url)
 {
-    const std::string_view address = std::string_view(url).substr(serverScheme.size());
-    const std::size_t slash = address.find('/');
-    const std::string host(address.substr(0, slash));
-    const std::string share(slash == std::string_view::npos ? "" : address.substr(slash + 1));
-    if (host.empty() || share.empty() || share.find('/') != std::string::npos || host == ".." || share == ".." ||
-        !files::isFolder(shareFolder(host, share)))
-        throw BackupError(
-            concat("Backups can't be made to the address ", url, ". Mount the share, and choose a folder on it."));
+    if (!url.starts_with(serverScheme))
+        return std::nullopt;
+    url.remove_prefix(serverScheme.size());
+    const std::size_t slash = url.find('/');
+    const std::string host(url.substr(0, slash));
+    const std::string share(slash == std::string_view::npos ? "" : url.substr(slash + 1));
+    if (host.empty() || share.empty() || share.find('/') != std::string::npos || host == ".." || share == "..")
+        return std::nullopt;
+    const std::string folder = shareFolder(host, share);
+    return files::isFolder(folder) ? std::optional(folder) : std::nullopt;
+}
 
-    const std::string image = paths::append(shareFolder(host, share), imageName);
+/// A share has one disk image for this machine, found again after the machine has forgotten it.
+disks::Disk imageOnShare(const std::string& share)
+{
+    const std::string image = paths::append(share, imageName);
     for (const disks::Disk& disk : disks::DiskRegistry::read().disks) {
         if (disk.image == image)
             return disk;
@@ -51,6 +56,9 @@ bool holdsUsersFiles(const std::string& place)
 
 disks::Disk adoptedFolder(const std::string& folder)
 {
+    if (folder.find("://") != std::string::npos && !files::exists(folder))
+        throw BackupError(
+            concat("Backups can't be made to the address ", folder, ". Mount the share, and choose a folder on it."));
     const std::string place = paths::real(folder).value_or(folder);
     if (paths::isInside(machine::dataVolumeFolder(), place))
         throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", folder));
@@ -100,13 +108,13 @@ std::string shareFolder(const std::string& host, const std::string& share)
 
 Destination addDestination(const std::string& place)
 {
-    const bool isNetwork = place.starts_with(serverScheme);
+    const std::optional<std::string> share = servedShare(place);
     const disks::Disk disk = withBackupErrors([&] {
         computerUUID(); // made now, since the first backup may find the user's disk full
-        return isNetwork ? imageOnShare(place) : adoptedFolder(place);
+        return share ? imageOnShare(*share) : adoptedFolder(place);
     });
     Destination added{.id = newUUID(), .volumeName = disk.volumeName, .volumeUUID = disk.volumeUUID};
-    if (isNetwork)
+    if (share)
         added.networkURL = place;
     if (disk.isAttached())
         withBackupErrors([&] { readBackups(added, disk.point); });
@@ -118,7 +126,7 @@ Destination addDestination(const std::string& place)
             return;
         }
         preferences.destinations.push_back(added);
-        if (isNetwork)
+        if (share)
             preferences.diskImageVolumeName = disk.volumeName;
     });
     return added;
