@@ -12,7 +12,7 @@ const std::string& WidgetShared::groupIdentifier() { return Settings::shared().a
 
 const std::string& WidgetShared::widgetKind()
 {
-    static const std::string kind = Settings::shared().bundleIdentifier + ".status";
+    static const auto& kind = *new std::string(Settings::shared().bundleIdentifier + ".status");
     return kind;
 }
 

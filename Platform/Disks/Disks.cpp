@@ -14,8 +14,8 @@ namespace {
 
 /// The machine's own disk: disk0 with its partition disk0s2, the container disk3 in it, and there the system volume
 /// (which runs from a snapshot) and the data volume.
-const MountEntry systemMount{"com.apple.os.update-1@/dev/disk3s1s1", "/", "apfs"};
-const MountEntry dataMount{"/dev/disk3s5", machine::dataVolume, "apfs"};
+const auto& systemMount = *new MountEntry{"com.apple.os.update-1@/dev/disk3s1s1", "/", "apfs"};
+const auto& dataMount = *new MountEntry{"/dev/disk3s5", machine::dataVolume, "apfs"};
 
 const std::vector<Device>& ownDevices()
 {

@@ -10,7 +10,7 @@ namespace {
 template <class Map, class Key>
 const typename Map::mapped_type& valueOrEmpty(const Map& map, const Key& key)
 {
-    static const typename Map::mapped_type empty;
+    static const auto& empty = *new typename Map::mapped_type;
     const auto found = map.find(key);
     return found == map.end() ? empty : found->second;
 }
