@@ -314,24 +314,12 @@ private:
                 work_.reset();
             }
         }
-        std::optional<CopyRecord> paths;
-        const CopyRecord& before = copy.earlierItems ? record : paths.emplace(recordOfPaths(copy.earlier));
-        if (hasLostMostFiles(before, made_))
-            spareBackupBeforeLoss(*earlier, before);
-    }
-
-    /// Done before the new backup counts: a power loss in between must not leave the earlier one unmarked.
-    void spareBackupBeforeLoss(const StoredBackup& last, const CopyRecord& filesOfLast) const
-    {
+        // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
+        const bool isLoss =
+            copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
         disks::requireInPlace(disk_);
-        const std::vector<StoredBackup> spared = sparedBackups(disk_.point, now());
-        spareLastBackup(disk_.point, now());
-        // A build folder that is deleted every week must not keep a backup each time.
-        for (const StoredBackup& other : spared) {
-            if (other.name != last.name &&
-                hasFilesOf(filesOfLast, recordOfPaths(paths::append(other.folder, dataFolder))))
-                endSparing(other);
-        }
+        if (isLoss)
+            spareLastBackup(disk_.point, now());
     }
 
     void copyOnce(const TreeCopy& copy)

@@ -28,7 +28,7 @@ public:
         byIdentity_.reserve(record.size());
         for (std::size_t index = 0; index < record.size(); ++index) {
             const CopyRecord::Found found = record[index];
-            if (found.item.identity != 0 && !paths::isInside(found.path, trash_))
+            if (!S_ISDIR(found.item.mode) && !paths::isInside(found.path, trash_))
                 byIdentity_.emplace(found.item.identity, index);
         }
     }
@@ -76,24 +76,6 @@ struct Tally {
     bool hasLostMost() const { return 2 * lost > files; }
 };
 
-std::vector<VisibleFile> visibleFiles(const CopyRecord& earlier, const CopyRecord& later)
-{
-    const std::string home = machine::dataVolumeFolder().substr(1);
-    FileLookup lookup(later);
-    std::vector<VisibleFile> files;
-    for (std::size_t index = 0; index < earlier.size(); ++index) {
-        const CopyRecord::Found found = earlier[index];
-        if (isVisibleFile(found, home))
-            files.push_back({found.path, !lookup.has(found)});
-    }
-    return files;
-}
-
-Tally tallyOf(const std::vector<VisibleFile>& files)
-{
-    return {files.size(), static_cast<std::size_t>(std::ranges::count(files, true, &VisibleFile::isLost))};
-}
-
 /// Whether most of the large folders at one level have lost most of their files. Large are the fewest folders that hold
 /// nine tenths of the files; loose files count as one folder. A single large folder stands for its subfolders.
 bool haveMostFoldersLostMostFiles(std::vector<VisibleFile> files)
@@ -138,14 +120,18 @@ void addPaths(CopyRecord& record, int parent, const disks::FolderEntry& entry, c
 
 bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
 {
-    std::vector<VisibleFile> files = visibleFiles(earlier, later);
-    return tallyOf(files).hasLostMost() && haveMostFoldersLostMostFiles(std::move(files));
-}
-
-bool hasFilesOf(const CopyRecord& copy, const CopyRecord& other)
-{
-    const Tally tally = tallyOf(visibleFiles(other, copy));
-    return 10 * tally.lost <= tally.files;
+    const std::string home = machine::dataVolumeFolder().substr(1);
+    FileLookup lookup(later);
+    std::vector<VisibleFile> files;
+    std::size_t lost = 0;
+    for (std::size_t index = 0; index < earlier.size(); ++index) {
+        const CopyRecord::Found found = earlier[index];
+        if (!isVisibleFile(found, home))
+            continue;
+        files.push_back({found.path, !lookup.has(found)});
+        lost += files.back().isLost ? 1 : 0;
+    }
+    return Tally{files.size(), lost}.hasLostMost() && haveMostFoldersLostMostFiles(std::move(files));
 }
 
 CopyRecord recordOfPaths(const std::string& root)

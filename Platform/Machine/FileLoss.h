@@ -11,9 +11,6 @@ namespace platform::timemachine {
 /// hidden folders, don't count. A file that has moved isn't lost, unless to the Trash.
 bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later);
 
-/// Whether a copy has nearly all visible files of another at their places, whatever they hold now.
-bool hasFilesOf(const CopyRecord& copy, const CopyRecord& other);
-
 /// Stands in for a copy's lost record: the paths of what lies below its root. Moved files then count as lost.
 CopyRecord recordOfPaths(const std::string& root);
 

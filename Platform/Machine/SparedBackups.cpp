@@ -73,8 +73,6 @@ void spareLastBackup(const std::string& point, Time now)
         mark(backups.back());
 }
 
-void endSparing(const StoredBackup& backup) { files::remove(markOf(backup)); }
-
 void beginSparing(const std::string& point, Time date)
 {
     for (const StoredBackup& backup : backupsOn(point)) {

@@ -19,9 +19,6 @@ std::vector<StoredBackup> sparedBackups(const std::string& point, Time now);
 /// the next call of `beginSparing`. Throws `SystemError`.
 void spareLastBackup(const std::string& point, Time now);
 
-/// Takes a backup's mark away.
-void endSparing(const StoredBackup& backup);
-
 /// Begins the 30 days of newly marked backups at `date`, that of a backup made since.
 void beginSparing(const std::string& point, Time date);
 

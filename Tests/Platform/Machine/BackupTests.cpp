@@ -462,25 +462,6 @@ TEST_F(Backups, OutliveALossOfMostFiles)
     EXPECT_FALSE(beforeLoss.has(""));
 }
 
-/// Nearly all files are in a folder that is made and deleted again and again.
-TEST_F(Backups, OutliveOnlyTheLastOfSeveralEqualLosses)
-{
-    const Time start = *dateOfName("2024-03-05-080000");
-    machine.write("source", "source");
-    std::vector<PracticeBackup> full;
-    for (int week = 0; week < 3; ++week) {
-        for (int file = 0; file < 20; ++file)
-            machine.write(concat("build/", file), concat(week));
-        full.push_back(machine.backUp({.at = start + week * 7 * durations::day}));
-        machine.remove("build");
-        machine.backUp({.at = start + (week * 7 + 1) * durations::day});
-    }
-    std::vector<std::string> spared;
-    for (const StoredBackup& backup : sparedBackups(machine.diskFolder("Backups"), start + 21 * durations::day))
-        spared.push_back(backup.name);
-    EXPECT_THAT(spared, ElementsAre(full.back().name));
-}
-
 TEST_F(Backups, OutliveATakeoverByAnotherComputer)
 {
     const Time start = *dateOfName("2024-03-05-080000");
