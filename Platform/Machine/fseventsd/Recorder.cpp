@@ -23,8 +23,8 @@ using namespace events;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto watchRetryTime = std::chrono::seconds(60);
-constexpr std::size_t mostWritten = 100'000;
-constexpr std::size_t mostEntered = 10'000; // inventory updates that a listing keeps in memory
+constexpr std::size_t mostRemembered = 100'000; // files of one kind
+constexpr std::size_t mostEntered = 10'000;     // inventory updates that a listing keeps in memory
 
 std::int64_t nanosecondsNow() { return static_cast<std::int64_t>(Time::now().seconds * 1e9); }
 
@@ -233,8 +233,12 @@ void Recorder::list(int descriptor, std::uint64_t id, std::vector<Found>& deeper
         } else if (identify()) {
             item.identity = *identity;
             inventory_.put(id, name, item);
-            if (listing == Listing::report)
+            if (listing == Listing::report) {
                 add(*tree_.find(id), name, item.identity, itemCreated | item.type);
+                if (foundAhead_.size() >= mostRemembered)
+                    foundAhead_.clear();
+                foundAhead_[item.identity] = {item.identity, id, std::string(name)};
+            }
         }
         if (item.type == itemIsFolder && identify())
             deeper.push_back({*identity, id, std::string(name)});
@@ -260,6 +264,8 @@ bool Recorder::reached(std::uint64_t mark)
         checkMark_ = 0;
     const bool areThere = checkPlaces(std::exchange(waitingCheck_, {}), isFinal ? unchecked_ : waitingCheck_, isFinal);
     const bool areNewThere = checkPlaces(std::exchange(unchecked_, {}), unchecked_, false);
+    if (unchecked_.empty() && waitingCheck_.empty())
+        foundAhead_.clear();
     if (needsScan_)
         scanVolume();
     return areThere && areNewThere;
@@ -332,36 +338,50 @@ void Recorder::apply(const Report& report)
     checkLater();
 }
 
+/// The kernel names no destination in a folder that was not watched yet. Then a listing has found the item there.
+Place Recorder::destinationOf(const Report& report)
+{
+    const auto found = foundAhead_.find(report.item);
+    if (found == foundAhead_.end())
+        return report.destination;
+    const Place place{found->second.parent, found->second.name};
+    if (place.folder == report.place.folder && place.name == report.place.name) {
+        foundAhead_.erase(found); // and has left again
+        return report.destination;
+    }
+    return report.destination.folder ? report.destination : place;
+}
+
 void Recorder::applyRename(const Report& report)
 {
+    const Place destination = destinationOf(report);
     Folder* from = tree_.find(report.place.folder);
-    Folder* to = tree_.find(report.destination.folder);
+    Folder* to = tree_.find(destination.folder);
     const bool isFolder = report.isFolder();
     const std::uint32_t type = isFolder ? std::uint32_t{itemIsFolder} : 0;
     if (from)
         inventory_.erase(report.place.folder, report.place.name, report.item);
     if (to)
-        inventory_.put(
-            report.destination.folder, report.destination.name, {report.item, isFolder ? itemIsFolder : itemIsFile});
+        inventory_.put(destination.folder, destination.name, {report.item, isFolder ? itemIsFolder : itemIsFile});
     if (!isFolder && to)
-        noteFile(report.item, report.destination, false);
+        noteFile(report.item, destination, false);
     // The volume's edge is as that of a disk: what crosses it is new here, or gone.
     if (from && to) {
         addPendingDrop();
         addAlone(*from, report.place.name, report.item, itemRenamed | type);
-        addAlone(*to, report.destination.name, report.item, itemRenamed | type);
+        addAlone(*to, destination.name, report.item, itemRenamed | type);
     } else if (from) {
         add(*from, report.place.name, report.item, itemRemoved | type);
     } else if (to) {
-        add(*to, report.destination.name, report.item, itemCreated | type);
+        add(*to, destination.name, report.item, itemCreated | type);
     }
     if (!isFolder)
         return;
     const Folder* known = tree_.find(report.item);
     if (to && known && known->isWatched)
-        tree_.place(report.item, report.destination.folder, report.destination.name);
+        tree_.place(report.item, destination.folder, destination.name);
     else if (to)
-        scan({report.item, report.destination.folder, std::string(report.destination.name)}, Listing::report);
+        scan({report.item, destination.folder, std::string(destination.name)}, Listing::report);
     else if (tree_.isAt(report.item, report.place.folder, report.place.name)) // else a listing has found it elsewhere
         tree_.moveOut(report.item);
     for (Found& found : std::exchange(tooDeep_, {}))
@@ -445,7 +465,7 @@ bool Recorder::isGone(const Report& report)
 
 void Recorder::noteWriting(std::uint64_t item)
 {
-    if (written_.size() >= mostWritten)
+    if (written_.size() >= mostRemembered)
         written_.clear();
     written_[item] = nanosecondsNow();
 }

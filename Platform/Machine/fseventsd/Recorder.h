@@ -101,6 +101,7 @@ private:
     bool checkPlaces(std::vector<Found> places, std::vector<Found>& later, bool isFinal);
     void retryUnwatched();
 
+    Place destinationOf(const Report& report);
     void applyRename(const Report& report);
     void applyToFolder(const Report& report, Folder& folder);
     void applyToItem(const Report& report, Folder& folder);
@@ -128,11 +129,12 @@ private:
 
     FolderTree tree_;
     Folder aboveVolume_;
-    Folder addedAt_;                                              // the folder of the last `addAt`
-    std::optional<CatchUp> catchUp_;                              // during a comparing listing
-    std::vector<Found> unchecked_;                                // listed since the last mark was asked for
-    std::vector<Found> waitingCheck_;                             // to be checked at `checkMark_`
-    std::uint64_t checkMark_ = 0;                                 // 0: none is on its way
+    Folder addedAt_;                                      // the folder of the last `addAt`
+    std::optional<CatchUp> catchUp_;                      // during a comparing listing
+    std::vector<Found> unchecked_;                        // listed since the last mark was asked for
+    std::vector<Found> waitingCheck_;                     // to be checked at `checkMark_`
+    std::uint64_t checkMark_ = 0;                         // 0: none is on its way
+    std::unordered_map<std::uint64_t, Found> foundAhead_; // by listings, maybe before the report of their arrival
     std::unordered_map<std::uint64_t, ChangedFile> changedFiles_; // by identity, since the last commit
     std::unordered_map<std::uint64_t, std::int64_t> written_;     // files: when they were last reported as written
 

@@ -319,6 +319,25 @@ TEST(EventService, FindsFoldersWhereverTheyWent)
     }
 }
 
+TEST(EventService, TellsWhatIsMovedIntoANewFolderAtOnceAsMoved)
+{
+    const TestMachine machine;
+    for (const char* name : {"bill", "letter"})
+        touch(machine / name);
+    files::createFolders(machine / "Work/Old");
+    const std::uint64_t start = currentEventID();
+    files::createFolders(machine / "New/Inner");
+    files::move(machine / "bill", machine / "New/bill");
+    files::move(machine / "letter", machine / "New/Inner/note");
+    files::move(machine / "Work/Old", machine / "New/Old");
+    const std::vector<Entry> entries = history(machine.data(), start);
+    for (const char* path : {"bill", "New/bill", "letter", "New/Inner/note", "Work/Old", "New/Old"}) {
+        EXPECT_TRUE(std::ranges::any_of(entries, [&](const Entry& one) {
+            return one.path == machine / path && one.flags & itemRenamed;
+        })) << path;
+    }
+}
+
 TEST(EventService, ForgetsTheOldestWhenItsHistoryIsFull)
 {
     const TestVariable limit("CORVANE_EVENT_HISTORY", "1000");
