@@ -189,6 +189,11 @@ void IndexUpdate::mergeOverThinned(const Pair& pair)
     Entries entries = indexer_.store->checkedEntries(*chain.front().id);
     for (std::size_t piece = 1; piece < chain.size(); ++piece)
         entries = ChangeSetBuilder::mergeEntries(entries, indexer_.store->checkedEntries(*chain[piece].id));
+    // No set tells what left a folder after that was moved. Such an item is not told as moved, which would hide a loss.
+    std::erase_if(entries, [this](const ChangeEntry& entry) {
+        return entry.change == ChangeEntry::Change::added && entry.newerBasis == StateBasis::assumed &&
+               !indexer_.builder.fs->stat(entry.path);
+    });
 
     ChangeSetRecord merged = ChangeSetRecord::between(scope_, pair.older, pair.newer);
     merged.lowerID = chain.front().lowerID;

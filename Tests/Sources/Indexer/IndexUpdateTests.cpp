@@ -118,6 +118,36 @@ TEST_F(IndexUpdateTest, JoinsSetsOverAThinnedBackup)
     EXPECT_EQ(noteOf(3), "merged 2 sets after thinning");
 }
 
+TEST_F(IndexUpdateTest, HidesNoLossBehindAFolderThatWasMoved)
+{
+    const auto absent = ItemState::absent;
+    const auto entry = [](std::string path, ChangeEntry::Change change, ItemState older, ItemState newer,
+                           std::optional<std::string> from = std::nullopt) {
+        const bool isFolder = older == ItemState::directory || newer == ItemState::directory;
+        return ChangeEntry(std::move(path), change, isFolder, isFolder, older, newer, StateBasis::backup,
+            StateBasis::backup, std::nullopt, ChangeEntry::Evidence::journal, std::move(from));
+    };
+    using Change = ChangeEntry::Change;
+    indexer.store->replaceSet(
+        store(1, 2), {entry("/Users/New", Change::added, absent, ItemState::directory),
+                         entry("/Users/New/kept", Change::added, absent, ItemState::file, "/Users/kept"),
+                         entry("/Users/New/lost", Change::added, absent, ItemState::file, "/Users/lost"),
+                         entry("/Users/kept", Change::removed, ItemState::file, absent),
+                         entry("/Users/lost", Change::removed, ItemState::file, absent)});
+    // "lost" was deleted once the folder had its new name, of which no entry tells.
+    indexer.store->replaceSet(
+        store(2, 3), {entry("/Users/Bills", Change::added, absent, ItemState::directory, "/Users/New"),
+                         entry("/Users/New", Change::removed, ItemState::directory, absent)});
+    files->add("/Users/Bills/kept");
+    const std::vector<ChangeSetRecord> merged = update(backups({1, 3}));
+    ASSERT_EQ(merged.size(), 1u);
+    std::vector<std::string> told;
+    for (const ChangeEntry& one : indexer.store->checkedEntries(*merged[0].id))
+        told.push_back(testing::PrintToString(one));
+    EXPECT_THAT(told, ElementsAre("added /Users/Bills/", "added? /Users/Bills/kept from /Users/kept",
+                          "removed /Users/kept", "removed /Users/lost"));
+}
+
 TEST_F(IndexUpdateTest, LeavesOldBackupsAlone)
 {
     store(2, 3);
