@@ -171,8 +171,18 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
             newer.erase(second);
         }
     }
-    for (const auto& [path, entry] : newer)
-        entries.push_back(*entry);
+    const auto wasGone = [&](std::string_view folder) {
+        const ChangeEntry* gone = find(folder, olderEntries);
+        return gone && gone->isUnit && gone->change != Change::added;
+    };
+    for (const auto& [path, entry] : newer) {
+        ChangeEntry& kept = entries.emplace_back(*entry);
+        if (anyFolderAbove(path, wasGone)) { // what lay at this path before, the older set doesn't say
+            kept.olderState.reset();
+            kept.olderBasis.reset();
+            kept.certain = false;
+        }
+    }
     // Where such a folder was moved, one of the sets says nothing of its contents.
     std::erase_if(entries, [&](const ChangeEntry& entry) {
         return anyFolderAbove(entry.path, [&](std::string_view folder) { return transientFolders.contains(folder); });

@@ -142,6 +142,7 @@ TEST(EntryRules, WhatWasMovedIntoANewFolderStaysListedAsLongAsTheFolder)
         {madeAndFilled, changed, {"added /New/", "added /New/a from /a", "removed /a"}},
         {madeAndFilled, removed, {"removed /a"}},
         {filled, removed, {"removed /New/", "removed /a"}},
+        {removed, madeAndFilled, {"modified /New/", "added? /New/a from /a", "removed /a"}},
         {madeAndFilled, renamed, {"added /Bills/", "added? /Bills/a from /a", "removed /a"}},
         {filled, renamed, {"added /Bills/ from /New", "added? /Bills/a from /a", "removed /New/", "removed /a"}},
         {madeAndFilled, renamedWithout, {"added /Bills/", "removed /a", "added /c from /a"}},
