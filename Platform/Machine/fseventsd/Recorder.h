@@ -21,8 +21,9 @@ namespace platform::fseventsd {
 /// volume. Other file systems mounted inside the volume are neither opened nor watched.
 ///
 /// Two races shape it. A new folder can fill up before it is watched, so the folder is watched first, then listed, and
-/// its contents are recorded as created. And reports lag behind the file system, so a listing can be ahead of them: the
-/// place of each listed folder is checked again once all earlier reports have been applied.
+/// its contents are recorded as created; as moved, too, once a report says that they left another place. And reports
+/// lag behind the file system, so a listing can be ahead of them: the place of each listed folder is checked again once
+/// all earlier reports have been applied.
 ///
 /// What changed before the start, or during a queue overflow, is found by a `CatchUp`. Changes that can't be found (a
 /// folder that the kernel won't watch, an incomplete inventory) are recorded as a drop: a `kernelDropped` event for the
