@@ -97,8 +97,14 @@ void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candid
     for (ChangeEntry& entry : entries) {
         if (!isRenamed(entry, Change::added))
             continue;
-        const std::optional<std::uint64_t> fileID = candidates.find(entry.path)->fileID;
-        const auto source = fileID ? sources.find(*fileID) : sources.end();
+        const ChangeCandidate& candidate = *candidates.find(entry.path);
+        const auto sourceOf = [&](std::optional<std::uint64_t> fileID) {
+            return fileID ? sources.find(*fileID) : sources.end();
+        };
+        auto source = sourceOf(candidate.fileID);
+        // Saving a document gives its name to a new file.
+        if (source == sources.end() && candidate.firstRename && !containsAny(candidate.kinds, Kind::removed))
+            source = sourceOf(candidate.firstRename->fileID());
         const auto cameAlong = [&](std::string_view folder) {
             const auto moved = movedFolders.find(folder);
             return moved != movedFolders.end() && *source->second == moved->second + entry.path.substr(folder.size());

@@ -218,6 +218,29 @@ TEST_F(ChangeSetBuilderTest, WhatWasMovedIntoANewFolderIsListedBesideIt)
             "removed /Users/note", "removed /Users/part"));
 }
 
+TEST_F(ChangeSetBuilderTest, ADocumentThatIsMovedAndThenSavedWasMoved)
+{
+    const auto renamed = Kind::renamed;
+    for (const char* path : {"/Users/lost", "/Users/plan"})
+        contents->items["1000"][path] = ItemState::file;
+    for (const char* path : {"/Users/Work/new", "/Users/Work/plan"})
+        files->add(path);
+    EXPECT_THAT(told(build({
+                               event(110, "/Users/plan", renamed, 2),
+                               event(111, "/Users/Work/plan", renamed, 2),
+                               event(112, "/Users/Work/plan.sb-1", Kind::created, 3),
+                               event(113, "/Users/Work/plan.sb-1", renamed, 3),
+                               event(114, "/Users/Work/plan", renamed, 3),
+                               event(120, "/Users/lost", renamed, 5),
+                               event(121, "/Users/Work/new", renamed, 5),
+                               event(122, "/Users/Work/new", Kind::removed, 5),
+                               event(123, "/Users/Work/new", Kind::created, 6),
+                           })
+                         .entries),
+        ElementsAre("added /Users/Work/new", "added /Users/Work/plan from /Users/plan", "removed /Users/lost",
+            "removed /Users/plan"));
+}
+
 TEST_F(ChangeSetBuilderTest, ASavedDocumentHasChanged)
 {
     builder.backupContents = nullptr;
