@@ -20,11 +20,11 @@ public:
         std::function<void()> willDelete;     // before the first deletion
         std::function<void()> hasDeleted;
     };
-    /// `copy` is to have all but `furtherEarlier`.
+    /// `copy` is complete but for `furtherEarlier`, which `make` fills in.
     BackupRoom(const disks::Disk& disk, Time now, TreeCopy& copy, Steps steps);
 
-    /// Has the copy look in all backups that stay. Throws `SystemError` if there is no room, or `BackupError` if spared
-    /// backups take it.
+    /// Deletes what has to go, and names the other backups in `furtherEarlier`. Throws `SystemError` if there is no
+    /// room, or `BackupError` if spared backups take it.
     void make();
 
     /// Has `make` ask for more, after a copy has filled the disk. False if another copy would do so too.

@@ -107,7 +107,7 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
 SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const Item& item, bool comparesContents)
 {
     Match match;
-    bool hasSameDate = false; // a copy's file
+    bool hasSameDate = false; // whether an earlier copy has the item with the same modification time
     const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
         std::optional<EarlierCopy::File> file = copy.find(path);
         hasSameDate =
