@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/SystemError.h"
 
@@ -16,6 +17,10 @@ inline bool isOutOfSpace(const SystemError& error) { return error.number() == EN
 /// the file is overwritten in place instead, which needs no new block: backups must go on when the home folder's disk
 /// is full. Without `waitsForDisk` a power loss may damage the file. Throws `SystemError`.
 void writeStateFile(const std::string& path, std::string_view bytes, bool waitsForDisk);
+
+/// Overwrites an open file without needing a new block. False if that can't be; a file that can't grow keeps its old
+/// content.
+bool overwriteInPlace(const Descriptor& file, std::string_view bytes);
 
 /// The whole file, never one that is half overwritten; nothing if there is none. Throws `SystemError` if it can't be
 /// read now, which doesn't make it a damaged one.

@@ -3,6 +3,7 @@
 #include "Platform/Disks/Disks.h"
 #include "Platform/Disks/KernelMounts.h"
 #include "Platform/Disks/RemoveTree.h"
+#include "Platform/Disks/StateFile.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Process.h"
@@ -16,6 +17,7 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform::disks {
@@ -66,6 +68,15 @@ bool answersThatItIsThere(const Disk& disk, double patience)
     const std::lock_guard guard(lock);
     known[key] = {isThere, Clock::now() + validity};
     return isThere;
+}
+
+/// For a disk that is full to the last byte. A prepared disk must not lead the writing to another file.
+bool overwriteMark(const std::string& path, const std::string& uuid)
+{
+    const Descriptor file(::open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat info;
+    return file && ::fstat(file.get(), &info) == 0 && S_ISREG(info.st_mode) && info.st_nlink == 1 &&
+           overwriteInPlace(file, uuid);
 }
 
 /// The volume's UUID; a folder that has none yet, or a damaged one, gets `proposed`.
@@ -244,7 +255,13 @@ std::string readMark(const std::string& volume, const char* name)
 void writeMark(const std::string& volume, const char* name, const std::string& uuid)
 {
     files::createFolders(snapshotFolderOf(volume), 0700);
-    files::writeAtomically(paths::append(snapshotFolderOf(volume), name), uuid);
+    const std::string file = paths::append(snapshotFolderOf(volume), name);
+    try {
+        files::writeAtomically(file, uuid);
+    } catch (const SystemError& error) {
+        if (!isOutOfSpace(error) || !overwriteMark(file, uuid))
+            throw;
+    }
 }
 
 Disk makeDisk(const std::string& name, const std::string& image)

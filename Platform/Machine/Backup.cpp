@@ -74,8 +74,7 @@ Destination chooseDestination(const std::string& id)
         const Destination* chosen = preferences.find(id);
         if (!chosen)
             throw BackupError(concat("There is no destination ", id, "."));
-        if (!isAvailable(*chosen))
-            throw BackupError("The backup disk is not available.");
+        requireAvailable(*chosen);
         return *chosen;
     }
     const Destination* chosen = nullptr;

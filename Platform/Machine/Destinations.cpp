@@ -1,5 +1,6 @@
 #include "Platform/Machine/Destinations.h"
 
+#include "Platform/Disks/KernelMounts.h"
 #include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
@@ -11,6 +12,7 @@
 #include "Platform/Machine/Exclusions.h"
 
 #include <algorithm>
+#include <cerrno>
 
 namespace platform::timemachine {
 namespace {
@@ -75,6 +77,20 @@ disks::Disk adoptedFolder(const std::string& folder)
     if (paths::isInside(place, machine::dataVolumeFolder()))
         Exclusions::mark(disks::snapshotFolder(place), true);
     return disk;
+}
+
+/// A disk whose folder may not be read counts as detached. One that may stop answering is not asked why.
+bool isForbidden(const disks::Disk& disk)
+{
+    try {
+        if (!disks::mayStopAnswering(disk.point))
+            disks::requireInPlace(disk);
+    } catch (const SystemError& error) {
+        return error.number() == EACCES;
+    } catch (const disks::DiskError&) {
+        // It is not there.
+    }
+    return false;
 }
 
 /// What the volume itself says of its backups.
@@ -151,6 +167,8 @@ std::optional<std::string> refusalOf(const Destination& destination)
     const std::optional<disks::Disk> disk = diskOf(destination);
     if (!disk)
         return "The list of disks was damaged. Add the backup disk again.";
+    if (isForbidden(*disk))
+        return concat("The backups in ", disk->point, " can't be read: ", errorText(EACCES), ".");
     if (!disk->isAttached() || !withBackupErrors([&] { return belongsToOtherComputer(disk->point); }))
         return std::nullopt;
     return concat("The backups in ", disk->point,
@@ -161,8 +179,7 @@ std::optional<std::string> refusalOf(const Destination& destination)
 
 void inheritBackups(const Destination& destination)
 {
-    if (!isAvailable(destination))
-        throw BackupError("The backup disk is not available.");
+    requireAvailable(destination);
     withBackupErrors([&] {
         const disks::Disk disk = disks::attach(destination.volumeUUID);
         disks::requireInPlace(disk);
@@ -187,6 +204,12 @@ bool isAvailable(const Destination& destination)
 {
     const std::optional<disks::Disk> disk = diskOf(destination);
     return disk && (disk->isAttached() || (destination.isNetwork() && files::exists(disk->shelf)));
+}
+
+void requireAvailable(const Destination& destination)
+{
+    if (!isAvailable(destination))
+        throw BackupError(refusalOf(destination).value_or("The backup disk is not available."));
 }
 
 bool deleteBackupOf(const Destination& destination, const std::string& name)
@@ -234,8 +257,7 @@ std::string attachCurrentDestination()
     const Destination* current = preferences.find(preferences.lastDestinationID);
     if (!current)
         current = &preferences.destinations.front();
-    if (!isAvailable(*current))
-        throw BackupError("The backup disk is not available.");
+    requireAvailable(*current);
     return disks::attach(current->volumeUUID).point;
 }
 

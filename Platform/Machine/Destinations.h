@@ -18,8 +18,9 @@ Destination addDestination(const std::string& place);
 /// Forgets the destination; its backups stay where they are. False if there is no such destination.
 bool removeDestination(const std::string& id);
 
-/// Why this computer may not back up to the destination, for people: its backups are another computer's, or its disk is
-/// unknown, since the list of disks was damaged. Nothing if it may, or if the disk isn't attached.
+/// Why this computer may not back up to the destination, for people: its backups are another computer's, its folder may
+/// not be read, or its disk is unknown, since the list of disks was damaged. Nothing if it may, or if the disk isn't
+/// attached.
 std::optional<std::string> refusalOf(const Destination& destination);
 
 /// Makes the destination's backups this computer's, to continue and thin them: the step after replacing a computer or
@@ -31,6 +32,9 @@ std::optional<disks::Disk> diskOf(const Destination& destination);
 
 /// Whether the destination's disk is attached, or is a disk image that can be attached.
 bool isAvailable(const Destination& destination);
+
+/// Throws a `BackupError` that says why, if it isn't.
+void requireAvailable(const Destination& destination);
 
 /// Deletes the backup of that name from the destination's attached disk; false if there is none. Throws `BackupError`
 /// if the backup is in use.

@@ -23,7 +23,7 @@ Element warning(const std::string& text)
 {
     return HStack({.alignment = Vertical::top, .spacing = 6},
         {Symbol("exclamationmark.triangle.fill") | foreground(Color::orange) | unspoken(),
-            Text(text) | idealHeight() | fillWidth(Horizontal::leading)});
+            Text(text) | selectable() | idealHeight() | fillWidth(Horizontal::leading)});
 }
 
 Element lines(Elements lines)
@@ -64,7 +64,8 @@ Element diskRow(PaneModel* model, const Disk& disk)
 {
     return HStack({.spacing = 10},
         {Symbol("externaldrive") | font(20) | foreground(Color::secondary) | unspoken(),
-            lines({Text(disk.name), when(!disk.place.empty(), [&] { return note(disk.place); }), note(diskState(disk)),
+            lines({Text(disk.name), when(!disk.place.empty(), [&] { return note(disk.place); }),
+                when(disk.isAvailable || !disk.refusal, [&] { return note(diskState(disk)); }),
                 when(disk.refusal, warning)}),
             // tr: Time Machine settings: button beside a backup disk; it asks first.
             Button(localized("Remove…"), [model, disk] { confirmRemoval(model, Disk(disk)); }) | idealSize()});

@@ -2,6 +2,7 @@
 #include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Destinations.h"
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/Schedule.h"
@@ -9,6 +10,7 @@
 #include "Tests/Support/TestFolder.h"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -83,6 +85,46 @@ TEST(ForeignDisk, HoldsUpNoBackupToAnotherIfItsListCannotBeRead)
         EXPECT_EQ(machine.backups("Own").size(), 1u);
         ::chmod((machine.diskFolder("Locked") + "/.timemachine").c_str(), 0700);
     });
+}
+
+TEST(ForeignDisk, IsNotCalledAbsentIfItMayNotBeRead)
+{
+    asOrdinaryUser([] {
+        PracticeMachine machine;
+        machine.makeFolder("../stick");
+        const Destination destination = addDestination(machine.path("../stick"));
+        const std::string disk = diskOf(destination)->point;
+        ASSERT_EQ(::chmod((disk + "/.timemachine").c_str(), 0), 0);
+        EXPECT_THROW(machine.backUp(), BackupError);
+        const std::string failure = BackupReport::latest()->failure;
+        EXPECT_EQ(failure, "The backups in " + disk + " can't be read: Permission denied.");
+        EXPECT_EQ(refusalOf(destination), failure);
+        ::chmod((disk + "/.timemachine").c_str(), 0700);
+        files::move(disk, machine.path("../pocket"));
+        EXPECT_EQ(refusalOf(destination), std::nullopt);
+    });
+}
+
+TEST(ForeignDisk, CanBeInheritedWhenItIsFull)
+{
+    const TestFolder disk;
+    if (::mount("practice", disk.path().c_str(), "tmpfs", 0, "size=64k") != 0)
+        GTEST_SKIP() << "this takes the right to mount";
+    const std::string mark = disk / ".timemachine/computer-uuid";
+    const std::string uuid = newUUID();
+    disks::writeMark(disk.path(), "computer-uuid", newUUID());
+    ::chmod(mark.c_str(), 0640);
+    const Descriptor filling(::open((disk / "rest").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    while (::write(filling.get(), "x", 1) == 1)
+        continue;
+
+    disks::writeMark(disk.path(), "computer-uuid", uuid);
+    EXPECT_EQ(disks::readMark(disk.path(), "computer-uuid"), uuid);
+    EXPECT_EQ(files::info(mark)->mode, 0640u);
+    ASSERT_EQ(::link(mark.c_str(), (disk / "letter").c_str()), 0);
+    EXPECT_THROW(disks::writeMark(disk.path(), "computer-uuid", newUUID()), SystemError);
+    EXPECT_EQ(files::read(disk / "letter"), uuid) << "a prepared disk doesn't choose what is overwritten";
+    ::umount2(disk.path().c_str(), MNT_DETACH);
 }
 
 TEST(ForeignFiles, AreReportedIfUnreadableAndLoseSetUserIDIfNot)
