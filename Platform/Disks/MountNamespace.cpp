@@ -15,6 +15,8 @@
 namespace platform::disks {
 namespace {
 
+constexpr unsigned mounting = 1u << CAP_SYS_ADMIN;
+
 bool write(const char* file, const std::string& text)
 {
     const int opened = ::open(file, O_WRONLY | O_CLOEXEC);
@@ -31,7 +33,6 @@ bool write(const char* file, const std::string& text)
 bool keepOnlyRightToMount()
 {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-    constexpr unsigned mounting = 1u << CAP_SYS_ADMIN;
     __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {{mounting, mounting, mounting}};
     return ::syscall(SYS_capset, &header, rights) == 0 &&
            ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_SYS_ADMIN, 0, 0) == 0;
@@ -59,5 +60,12 @@ bool canEnter()
 } // namespace
 
 bool enterMountNamespace() { return ::geteuid() == 0 || (canEnter() && launcher::start() && enter()); }
+
+bool mayMount()
+{
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {};
+    return ::syscall(SYS_capget, &header, rights) == 0 && (rights[0].effective & mounting) != 0;
+}
 
 } // namespace platform::disks

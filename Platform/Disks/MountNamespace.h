@@ -12,4 +12,7 @@ namespace platform::disks {
 /// False if the system doesn't allow it; snapshots are then shown as folders of hard links.
 bool enterMountNamespace();
 
+/// Whether this process may mount: as root outside a container, or in a namespace that it has entered.
+bool mayMount();
+
 } // namespace platform::disks

@@ -1,5 +1,8 @@
 #include "Sources/Versions/VersionCache.h"
 
+#include "Platform/Disks/MountNamespace.h"
+#include "Platform/Disks/RemoveTree.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Language/Settings.h"
@@ -61,6 +64,16 @@ bool isLive(const std::string& session, const VersionCache::ProcessTest& isAlive
     return process && isAlive(*process);
 }
 
+/// Hard links that nobody can unmount, since a crash has damaged the list of mounts.
+void removeForgottenLinks(const std::string& mountPoints)
+{
+    for (const std::string& name : files::contentsIfReadable(mountPoints)) {
+        const std::string point = paths::append(mountPoints, name);
+        if (!isSomethingMountedAt(point))
+            platform::disks::removeTree(point);
+    }
+}
+
 void removeSession(SnapshotMounting& mounter, const std::string& session)
 {
     for (const MountedSnapshot& mount : VersionCache::mountsUnder(session, mounter.mountedSnapshots())) {
@@ -71,7 +84,14 @@ void removeSession(SnapshotMounting& mounter, const std::string& session)
             // It stays for the next sweep, and the session's folder with it.
         }
     }
-    VersionCache::removeFolder(session, mounter.mountedSnapshots());
+    const std::vector<MountedSnapshot> mounted = mounter.mountedSnapshots();
+    try {
+        if (VersionCache::mountsUnder(session, mounted).empty())
+            removeForgottenLinks(paths::append(session, "mnt"));
+    } catch (const SystemError&) {
+        // They stay as well.
+    }
+    VersionCache::removeFolder(session, mounted);
 }
 
 } // namespace
@@ -92,7 +112,9 @@ const std::string& VersionCache::defaultParent()
     return parent;
 }
 
-std::unique_ptr<VersionCache> VersionCache::startSession(const std::string& parent)
+std::string VersionCache::linksParent() { return platform::machine::path("/private/var/links"); }
+
+std::unique_ptr<VersionCache> VersionCache::startSession(const std::string& parent, const std::string& linksParent)
 {
     const std::string suffix = concat(::getpid(), "-", platform::newUUID().substr(0, 8));
     auto session = std::make_unique<VersionCache>(paths::append(parent, sessionPrefix + suffix));
@@ -102,6 +124,8 @@ std::unique_ptr<VersionCache> VersionCache::startSession(const std::string& pare
         session->lockFile_ = std::move(starting.lockFile_);
     else
         session->lockSession();
+    if (!linksParent.empty() && !platform::disks::mayMount())
+        session->links_ = startSession(linksParent);
     return session;
 }
 
@@ -129,10 +153,12 @@ void VersionCache::createFolder(const std::string& path) const
     files::createFolders(path, 0700);
 }
 
-std::string VersionCache::mountRoot() const { return paths::append(root_, "mnt"); }
+std::string VersionCache::mountRoot() const { return links_ ? links_->mountRoot() : paths::append(root_, "mnt"); }
 
 std::string VersionCache::newMountPoint() const
 {
+    if (links_)
+        return links_->newMountPoint();
     std::string point = paths::append(mountRoot(), platform::newUUID());
     createFolder(point);
     return point;
@@ -148,6 +174,12 @@ std::vector<MountedSnapshot> VersionCache::mountsUnder(
             inside.push_back(mount);
     }
     return inside;
+}
+
+bool VersionCache::removeOwnFolder(const std::vector<MountedSnapshot>& mounted) const
+{
+    const bool haveLinksGone = !links_ || links_->removeOwnFolder(mounted);
+    return removeFolder(root_, mounted) && haveLinksGone;
 }
 
 bool VersionCache::removeFolder(const std::string& folder, const std::vector<MountedSnapshot>& mounted)

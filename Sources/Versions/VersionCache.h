@@ -28,10 +28,14 @@ class VersionCache {
 public:
     /// The folder that holds all sessions of this user.
     static const std::string& defaultParent();
+    /// The same for mount points where nothing can be mounted: a local snapshot is then shown as hard links, which
+    /// can't leave its disk. The copies stay out of there, since the user's disk may be full.
+    static std::string linksParent();
 
     /// Other sessions see the new folder only once it is locked. Never throws: if the folder can't be made, the calls
-    /// that need it fail later.
-    static std::unique_ptr<VersionCache> startSession(const std::string& parent);
+    /// that need it fail later. Where this process may not mount, the mount points lie in a session below
+    /// `linksParent`, if that is given.
+    static std::unique_ptr<VersionCache> startSession(const std::string& parent, const std::string& linksParent = "");
 
     /// Doesn't access the file system.
     explicit VersionCache(const std::string& root);
@@ -44,7 +48,7 @@ public:
     std::string newMountPoint() const;
 
     /// False where something is mounted inside, and then nothing is removed.
-    bool removeOwnFolder(const std::vector<MountedSnapshot>& mounted) const { return removeFolder(root_, mounted); }
+    bool removeOwnFolder(const std::vector<MountedSnapshot>& mounted) const;
     static bool removeFolder(const std::string& folder, const std::vector<MountedSnapshot>& mounted);
     static std::vector<MountedSnapshot> mountsUnder(
         const std::string& folder, const std::vector<MountedSnapshot>& mounted);
@@ -81,6 +85,7 @@ private:
 
     std::string root_;
     platform::Descriptor lockFile_;
+    std::unique_ptr<const VersionCache> links_; // the session with the mount points, if that is another one
 
     std::mutex useLock_;
     std::map<std::string, platform::Time> lastUse_; // by copy folder

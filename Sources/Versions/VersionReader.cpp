@@ -24,8 +24,9 @@ constexpr double lockInterval = 0.1;  // seconds between two looks at whether so
 VersionReader::Services liveServices(const VersionCache& cache)
 {
     VersionReader::Services services;
+    const std::string session = platform::paths::parent(cache.mountRoot());
     services.mounter =
-        std::make_shared<LiveSnapshotMounter>(cache.mountRoot(), platform::paths::parent(cache.root()), mountTimeout);
+        std::make_shared<LiveSnapshotMounter>(cache.mountRoot(), platform::paths::parent(session), mountTimeout);
     services.destinations = std::make_shared<LiveDestinationLocator>(attachTimeout);
     services.dataVolumeDevice = [] { return LiveSnapshotMounter::volumeSource(platform::machine::dataVolume); };
     services.ownDevices = [] { return LiveSnapshotMounter::ownDisks(); };

@@ -31,7 +31,8 @@ std::string storeOrDefault() { return PipelineService::storeURL().value_or(Store
 
 std::shared_ptr<VersionReader> makeVersionReader()
 {
-    const auto reader = std::make_shared<VersionReader>(VersionCache::startSession(VersionCache::defaultParent()),
+    const auto reader = std::make_shared<VersionReader>(
+        VersionCache::startSession(VersionCache::defaultParent(), VersionCache::linksParent()),
         LiveEventClock(platform::machine::dataVolume).storeUUID());
     reader->setDiskTurns(BrowserWindowController::sharedDiskTurns());
     reader->setRoute(DestinationRoute::makeResolver(storeOrDefault(), TMPreferences::filePath()));
@@ -122,9 +123,11 @@ void BrowserWindowController::cleanUpEarlierRuns()
     constexpr double unmountTimeout = 60;
     sharedRestoreLedger()->cleanUp();
     const VersionCache& cache = sharedVersionReader()->cache();
-    LiveSnapshotMounter mounter(cache.mountRoot(), VersionCache::defaultParent(), unmountTimeout);
-    VersionCache::removeStaleSessions(
-        mounter, VersionCache::defaultParent(), cache.root(), VersionCache::isProcessAlive, platform::Time::now());
+    for (const std::string& parent : {VersionCache::defaultParent(), VersionCache::linksParent()}) {
+        LiveSnapshotMounter mounter(cache.mountRoot(), parent, unmountTimeout);
+        VersionCache::removeStaleSessions(
+            mounter, parent, cache.root(), VersionCache::isProcessAlive, platform::Time::now());
+    }
 }
 
 } // namespace corvane

@@ -85,6 +85,7 @@ TEST(VersionCache, RemovesSessionsThatNobodyUses)
     ASSERT_EQ(::symlink(documents.c_str(), planted.c_str()), 0);
     const std::string running = make("versions-7-ABCDEFGH");
     const std::string dead = make("versions-8-ABCDEFGH");
+    files::writeQuickly(dead + "/mnt/1/link", "of a snapshot whose mount was forgotten");
     const std::string nameless = make("versions-abc-1234ABCD");
     const std::string halfMade = make(".starting-8-ABCDEFGH");
     const std::string alien = make("other-8-ABCDEFGH");

@@ -13,7 +13,10 @@
 #include <atomic>
 #include <future>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
 
@@ -114,6 +117,36 @@ TEST_F(VersionReading, CopiesVersionsOutOfBackupsAndSnapshots)
     EXPECT_FALSE(files::exists(root));
     EXPECT_EQ(
         errorOf(*reader, request("Documents/a.txt", VersionSource::backup(backup.name))), ReadError(Kind::cancelled));
+}
+
+/// Takes the right to mount from this thread and the programs that it starts.
+void giveUpMounting()
+{
+    ::prctl(PR_CAPBSET_DROP, CAP_SYS_ADMIN);
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {};
+    ::syscall(SYS_capget, &header, rights);
+    rights[0].effective &= ~(1u << CAP_SYS_ADMIN);
+    ::syscall(SYS_capset, &header, rights);
+}
+
+TEST_F(VersionReading, ShowsSnapshotsWithoutTheRightToMount)
+{
+    const TestVariable otherDisk("TMPDIR", "/dev/shm");
+    const TestFolder temporary;
+    std::async(std::launch::async, [&] {
+        giveUpMounting();
+        VersionReader reader(
+            VersionCache::startSession(temporary / "cache", VersionCache::linksParent()), machine.eventStoreUUID);
+        const std::string copy =
+            reader.read(request("Documents/a.txt", VersionSource::localSnapshot(snapshot)), never, [](Stage) {});
+        EXPECT_EQ(files::read(copy), "one");
+        EXPECT_TRUE(paths::isInside(copy, temporary.path())) << "the user's disk may be full";
+        EXPECT_EQ(files::contents(VersionCache::linksParent()).size(), 1u);
+        reader.close();
+        EXPECT_TRUE(files::contents(VersionCache::linksParent()).empty());
+        EXPECT_TRUE(files::contents(temporary / "cache").empty());
+    }).get();
 }
 
 TEST_F(VersionReading, KeepsTheHolesOfASparseFile)
