@@ -76,6 +76,16 @@ void copyFolder(const std::string& source, const std::string& destination, const
     }
 }
 
+/// Previews tell the copy's date as the version's. A copy that can't take the date is still shown.
+void keepDate(const std::string& source, const std::string& copy)
+{
+    struct stat status;
+    if (::lstat(source.c_str(), &status) != 0)
+        return;
+    const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
+    ::utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
 } // namespace
 
 void copyForReading(const std::string& source, const std::string& destination, const StopTest& isStopped)
@@ -85,14 +95,15 @@ void copyForReading(const std::string& source, const std::string& destination, c
     if (!info)
         throw sourceError(error, source);
     switch (info->kind) {
-    case FileInfo::Kind::folder: return copyFolder(source, destination, isStopped);
-    case FileInfo::Kind::file: return copyFile(source, destination, isStopped);
+    case FileInfo::Kind::folder: copyFolder(source, destination, isStopped); break;
+    case FileInfo::Kind::file: copyFile(source, destination, isStopped); break;
     case FileInfo::Kind::link:
         if (::symlink(files::linkTarget(source).c_str(), destination.c_str()) != 0)
             throw SystemError(errno, platform::concat("cannot create ", destination));
         return;
     case FileInfo::Kind::other: return;
     }
+    keepDate(source, destination);
 }
 
 } // namespace corvane

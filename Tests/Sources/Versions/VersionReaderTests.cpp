@@ -11,6 +11,7 @@
 #include "Tests/Support/TestFolder.h"
 
 #include <atomic>
+#include <fcntl.h>
 #include <future>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
@@ -40,6 +41,9 @@ protected:
         files::setFlags(machine.path("Documents/Talk.key/cloud"), files::datalessFlag);
         machine.write("Documents/cloud.txt", "");
         files::setFlags(machine.path("Documents/cloud.txt"), files::datalessFlag);
+        const timespec times[] = {{lastChange, 0}, {lastChange, 0}};
+        for (const char* dated : {"Documents/a.txt", "Documents/Talk.key"})
+            ::utimensat(AT_FDCWD, machine.path(dated).c_str(), times, 0);
         ::symlink("/etc", machine.path("Documents/away").c_str());
         backup = machine.backUp();
         snapshot = timemachine::makeLocalSnapshot(Time::now()).name;
@@ -78,6 +82,12 @@ protected:
         disks::DiskRegistry::change([](disks::DiskRegistry& registry) { registry.mounts.clear(); });
     }
 
+    static std::int64_t dateOf(const std::string& path)
+    {
+        return files::info(path).value().modifiedNanoseconds / 1'000'000'000;
+    }
+
+    static constexpr std::int64_t lastChange = 1'709'647'800; // in March 2024
     PracticeMachine machine;
     PracticeBackup backup;
     std::string snapshot;
@@ -93,10 +103,12 @@ TEST_F(VersionReading, CopiesVersionsOutOfBackupsAndSnapshots)
             return reader->read(request(file, source), never, [&](Stage stage) { stages.push_back(stage); });
         };
         EXPECT_EQ(files::read(read("Documents/a.txt")), "one");
+        EXPECT_EQ(dateOf(read("Documents/a.txt")), lastChange);
         EXPECT_EQ(stages.back(), Stage::copying);
         const std::string package = read("Documents/Talk.key");
         EXPECT_EQ(files::read(package + "/slides"), "first slide");
         EXPECT_FALSE(files::exists(package + "/cloud"));
+        EXPECT_EQ(dateOf(package), lastChange) << "also once it is filled";
 
         stages.clear();
         read("Documents/a.txt");
