@@ -4,6 +4,7 @@
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Interface/Desktop/AlertWindow.h"
 #include "Platform/Interface/Desktop/Application.h"
+#include "Platform/Interface/Desktop/LayerTexts.h"
 #include "Platform/Interface/Desktop/Window.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Interface/Nodes/ToolkitLook.h"
@@ -203,7 +204,12 @@ protected:
             return;
         }
         const auto [folder, name] = target();
-        if (!isFileName(name) || !files::isFolder(folder))
+        if (!files::isFolder(folder)) {
+            // tr: The save panel: title of an alert, over the path of the folder that was typed.
+            runAlertWindow({.title = localized("This folder doesn’t exist"), .text = folder}, this);
+            return;
+        }
+        if (!isFileName(name))
             return;
         path_ = paths::append(folder, name);
         done(Accepted);

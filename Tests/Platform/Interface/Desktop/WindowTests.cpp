@@ -560,6 +560,38 @@ TEST_F(Windows, TheSaveDialogEntersFoldersInsteadOfConfirmingThem)
     EXPECT_EQ(path, folder.path() + "/Selected/Typed/Report.txt");
 }
 
+TEST_F(Windows, TheSaveDialogSaysThatATypedFolderDoesNotExist)
+{
+    const TestFolder folder;
+    bool isAnswered = false;
+    std::vector<std::string> said;
+    const auto confirm = [&](const char* typed) {
+        showSaveDialog({.folder = folder.path(), .name = "a.txt"}, nullptr, [&](const auto&) { isAnswered = true; });
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        auto* const name = dialog->findChild<QLineEdit*>("fileNameEdit");
+        name->selectAll();
+        QTest::keyClicks(name, typed);
+        QTimer::singleShot(0, [&] {
+            QWidget* const alert = QApplication::activeModalWidget();
+            said.push_back(alert->accessibleDescription().toStdString());
+            QTest::keyClick(alert, Qt::Key_Escape);
+        });
+        dialog->accept();
+        delete dialog;
+    };
+    application().setEvents({.didFinishLaunching = [&] {
+        QTimer::singleShot(0, [&] {
+            confirm("Missing/b.txt");
+            confirm("Missing/");
+            application().quit();
+        });
+    }});
+    application().run();
+    application().setEvents({});
+    EXPECT_EQ(said, std::vector<std::string>(2, folder / "Missing"));
+    EXPECT_FALSE(isAnswered) << "the dialog stays open";
+}
+
 TEST_F(Windows, TheSaveDialogAnswersWithWhatItWasTold)
 {
     const TestFolder folder;
