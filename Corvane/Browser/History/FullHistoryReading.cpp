@@ -180,6 +180,11 @@ void FullHistoryReading::applyReads(const std::string& path, const std::vector<B
 {
     for (const BackupObservation& read : batch)
         addBackupRead(path, read);
+    reloadHistory(path);
+}
+
+void FullHistoryReading::reloadHistory(const std::string& path)
+{
     if (context_.shownPath() == path && reloads_.request(path))
         tasks_.start([this, path] { return reloadHistoryWithReads(path); });
 }

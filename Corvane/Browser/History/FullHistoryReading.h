@@ -59,6 +59,9 @@ public:
     /// Of the shown item's full read. Observed.
     std::optional<FullHistoryState> fullHistoryState() const;
 
+    /// Loads the history again if the page shows it, with the reads that were made. It reads no backup.
+    void reloadHistory(const std::string& path);
+
     /// The latest read of the path in each backup.
     std::vector<BackupObservation> backupReads(const std::string& path) const;
     /// Keeps a read that was made elsewhere. It neither saves the read nor reloads the history.

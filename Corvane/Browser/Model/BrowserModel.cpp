@@ -33,7 +33,7 @@ BrowserModel::BrowserModel(std::shared_ptr<ChangeBrowsing> browsing, bool showsS
           .text = [this] { return text(); },
           .isActive = [this] { return *isActive; },
           .owner = [this] { return shared_from_this(); },
-          .restored = [this] { refreshRiskAfterRestore(); }}),
+          .restored = [this] { refreshAfterRestore(); }}),
       fullHistory(fullHistoryContext()),
       overridesStore_(std::move(overridesStore)),
       pinMemory_(std::move(pinMemory)),
@@ -47,7 +47,7 @@ FullHistoryReading::Context BrowserModel::fullHistoryContext()
     return {
         .shownPath = [this] { return mode->isFile() ? OptionalText(mode->path) : std::nullopt; },
         .fileHistory = [this] { return *fileHistory ? &**fileHistory : nullptr; },
-        .setFileHistory = [this](FileHistory history) { fileHistory = std::move(history); },
+        .setFileHistory = [this](FileHistory history) { replaceFileHistory(std::move(history)); },
         .services =
             [this] {
                 return FullHistoryReading::Services{
@@ -174,6 +174,20 @@ void BrowserModel::refreshQuietly()
         missedRefresh_ = true;
     else if (readiness->state() != BrowseReadiness::State::building && mode->isList() && !isLoading)
         reload(true);
+}
+
+/// An item that is back in its place is on this Mac, and no longer at risk. The other lists wait for their next
+/// refresh: a reload could move the selection away from the restore's result.
+void BrowserModel::refreshAfterRestore()
+{
+    if (!isActive)
+        return;
+    loadLocations(); // for `hasRiskItems`
+    loadSelectionHistory(true);
+    if (mode->isFile())
+        fullHistory.reloadHistory(mode->path);
+    if (section->isRisk())
+        reloadRisk(true);
 }
 
 void BrowserModel::setWindowVisible(bool isVisible)

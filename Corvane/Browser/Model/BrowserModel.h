@@ -259,7 +259,7 @@ private:
     void scheduleRefreshes();
     void pollStatus();
     void refreshPeriodically();
-    void refreshRiskAfterRestore();
+    void refreshAfterRestore();
 
     Observed<platform::Time> today_{platform::Time::distantPast()};
     bool isWindowVisible_ = true;
@@ -332,6 +332,7 @@ private:
     void loadSelectionHistory(bool force);
     void setSelectionHistory(std::optional<FileHistory> history);
     void showFileHistory(const std::string& path, BrowserMode::Origin origin, std::optional<FileHistory> known);
+    void replaceFileHistory(FileHistory history);
 
     OptionalText historyPath_; // of the last load for the selection
     std::int64_t historyGeneration_ = 0;

@@ -100,6 +100,20 @@ void BrowserModel::showFileHistory(
         });
 }
 
+/// The page shows the newest version until the user picks one. A restore's result stands below its version, so that one
+/// stays selected when a newer one joins.
+void BrowserModel::replaceFileHistory(FileHistory history)
+{
+    const auto newest = [this] {
+        const std::optional<FileHistory>& shown = *fileHistory;
+        return shown && !shown->versions.empty() ? std::optional(shown->versions.back().id()) : std::nullopt;
+    };
+    const std::optional<std::int64_t> before = newest();
+    fileHistory = std::move(history);
+    if (!*selectedVersion && !restores.restoreStates().empty() && newest() != before)
+        selectedVersion = before;
+}
+
 void BrowserModel::leaveFileHistory()
 {
     const bool wasLookup = mode->from == BrowserMode::Origin::lookup;

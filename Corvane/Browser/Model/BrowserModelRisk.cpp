@@ -28,17 +28,6 @@ void BrowserModel::reloadRisk(bool quiet)
         });
 }
 
-/// A document that is back in its place is no longer at risk. Other sections wait for their next refresh: a reload
-/// could move the selection away from the restore's result.
-void BrowserModel::refreshRiskAfterRestore()
-{
-    if (!isActive)
-        return;
-    loadLocations(); // for `hasRiskItems`
-    if (section->isRisk())
-        reloadRisk(true);
-}
-
 const RiskItem* BrowserModel::selectedRiskItem() const
 {
     return section->isRisk() && *selection && *risk ? (*risk)->item(**selection) : nullptr;

@@ -131,6 +131,21 @@ TEST_F(Histories, APageThatFailsToLoadKeepsTheInspectorsHistoryBesideTheError)
     EXPECT_EQ(*model->fileHistoryError, "disk I/O error");
 }
 
+TEST_F(Histories, ARestoredVersionStaysSelectedWhenANewerOneJoins)
+{
+    model->openHistory(notes);
+    settle();
+    FileHistory earlier = **model->fileHistory;
+    ASSERT_GE(earlier.versions.size(), 2u);
+    earlier.versions.pop_back();
+    model->fileHistory = earlier;
+    model->restores.restoreKept({{VersionKey{notes, earlier.versions.back().firstBackup}, RestoreDone{}}});
+    model->fullHistory.reloadHistory(notes);
+    settle();
+    EXPECT_EQ((*model->fileHistory)->versions.size(), earlier.versions.size() + 1);
+    EXPECT_EQ(*model->selectedVersion, earlier.versions.back().id());
+}
+
 TEST_F(Histories, BackLeadsToTheSearchWhileThereIsOne)
 {
     search("receipts.pdf");

@@ -157,7 +157,11 @@ void BrowserOnMachine::searchAndRestore()
     const std::vector<FileVersion> versions = (*model->fileHistory)->versions;
     ASSERT_EQ(versions.size(), 2u);
 
+    EXPECT_EQ((*model->fileHistory)->onThisMac.kind(), FileLookup::Kind::missing);
     EXPECT_EQ(restore(versions[1], report), machine.path(report));
+    EXPECT_TRUE(waitUntil([&] {
+        return (*model->fileHistory)->onThisMac.exists() && (*model->selectionHistory)->onThisMac.exists();
+    })) << "without a refresh";
     EXPECT_EQ(machine.read(restore(versions[0], report)), "first draft\n"); // under another name
     EXPECT_EQ(machine.read(report), "second draft\n");
 }
