@@ -16,21 +16,20 @@ namespace {
 constexpr double replayTimeout = 900;
 constexpr auto quality = platform::Quality::utility;
 
-std::shared_ptr<BackupScanner> makeScanner(
-    const LivePipelineOptions& options, const PipelineConfiguration& configuration)
+void addScanner(
+    Pipeline::Services& services, const LivePipelineOptions& options, const PipelineConfiguration& configuration)
 {
     if (!options.scanOlderBackups)
-        return nullptr;
+        return;
     try {
-        auto scanner = makeLiveBackupScanner(options.storeURL, configuration.paths, options.activity,
+        services.scanner = makeLiveBackupScanner(options.storeURL, configuration.paths, options.activity,
             options.manualOnly, options.backfillLog ? options.backfillLog : options.log);
         if (options.diskTurns)
-            scanner->setDiskTurns(options.diskTurns);
-        return scanner;
+            services.scanner->setDiskTurns(options.diskTurns);
     } catch (const std::exception& error) {
         options.log(PipelineLogLevel::error,
             {"backfill: cannot open the scan file: ", error.what(), "; older backups aren't scanned"});
-        return nullptr;
+        services.scannerProblem = error.what();
     }
 }
 
@@ -55,7 +54,7 @@ std::shared_ptr<Pipeline> makeLivePipeline(const LivePipelineOptions& options)
     Pipeline::Services services;
     services.journal = std::make_shared<JournalStore>(options.storeURL);
     services.indexStore = std::make_shared<ChangeIndexStore>(options.storeURL);
-    services.scanner = makeScanner(options, configuration);
+    addScanner(services, options, configuration);
     services.recorderStore = std::make_shared<JournalStore>(options.storeURL);
     services.fillStore = std::make_shared<JournalStore>(options.storeURL);
     services.source = std::make_shared<FSEventsSource>(platform::machine::dataVolume, quality, quality);

@@ -201,6 +201,7 @@ PipelineStatus Pipeline::status() const
     }
     if (services_.scanner)
         status.backupScan = services_.scanner->status();
+    status.backupScanProblem = services_.scannerProblem;
     return status;
 }
 

@@ -53,7 +53,8 @@ public:
         std::shared_ptr<SamplingScheduler> work;    // indexing, pruning and checks, one at a time
         std::shared_ptr<SamplingScheduler> filler;  // gaps of the journal
         std::shared_ptr<SamplingScheduler> leftoverWork;
-        std::shared_ptr<BackupScanner> scanner; // of older backups; may be missing
+        std::shared_ptr<BackupScanner> scanner;    // of older backups; may be missing
+        std::optional<std::string> scannerProblem; // why it is missing, if it should be there
         platform::Clock now;
         EngineLog log;
     };

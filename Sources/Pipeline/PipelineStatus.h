@@ -29,6 +29,7 @@ struct PipelineStatus {
     std::optional<platform::Time> backupReadAt;
     std::optional<platform::Time> nextIndexCheck;
     std::optional<BackupScannerStatus> backupScan; // absent without a scanner
+    std::optional<std::string> backupScanProblem;  // why there is no scanner, in English
 
     friend bool operator==(const PipelineStatus&, const PipelineStatus&) = default;
 };

@@ -303,6 +303,13 @@ std::optional<TrackingStatus::Row> TrackingStatus::olderBackupsRow(const BackupS
     return Wording(scan, scanStarted, dayAndTime, locale).row();
 }
 
+TrackingStatus::Row TrackingStatus::olderBackupsProblem(const std::string& message)
+{
+    // tr: Backup Health, Older backups row. %@ is a technical error message (English).
+    return {label(), engineString({"Not scanned: Quillmere can’t open its file of unfinished scans (%@).", message}),
+        Tone::attention};
+}
+
 std::string TrackingStatus::connectsUntilDoneLine(const std::optional<std::string>& name)
 {
     return naming(name,

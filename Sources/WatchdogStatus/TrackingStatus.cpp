@@ -58,6 +58,8 @@ TrackingStatus TrackingBuilder::build()
                 *status->backupScan, facts_.olderScanStarted, phrases_.texts.dayAndTime, phrases_.texts.locale))
             rows_.push_back(*std::move(row));
     }
+    if (status && status->backupScanProblem)
+        rows_.push_back(TrackingStatus::olderBackupsProblem(*status->backupScanProblem));
     if (status)
         addHeldDisks(status->index);
 

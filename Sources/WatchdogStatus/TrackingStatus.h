@@ -109,6 +109,8 @@ struct TrackingStatus {
     /// How the scan of older backups stands. `scanStarted`: see `Facts::olderScanStarted`.
     static std::optional<Row> olderBackupsRow(const BackupScannerStatus& scan, bool scanStarted,
         const std::function<std::string(platform::Time)>& dayAndTime, const platform::Locale& locale);
+    /// In its place while there is no scan.
+    static Row olderBackupsProblem(const std::string& message);
     /// What to expect of a scan that the user starts; `name` is the disk's.
     static std::string connectsUntilDoneLine(const std::optional<std::string>& name);
 };

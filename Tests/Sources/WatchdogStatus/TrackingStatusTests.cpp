@@ -225,6 +225,14 @@ TEST(TrackingStatus, DiskHeldForAWeekIsMentioned)
             "Backup disk: Time Machine’s list for a backup disk changed in a way Quillmere doesn’t follow yet"));
 }
 
+TEST(TrackingStatus, AScanFileThatCannotBeOpenedIsMentioned)
+{
+    PipelineStatus status = recording();
+    status.backupScanProblem = "file is not a database";
+    EXPECT_EQ(rows(section(status)).back(),
+        "!!Older backups: Not scanned: Quillmere can’t open its file of unfinished scans (file is not a database).");
+}
+
 TEST(TrackingStatus, UnfilledGapsLeaveOutThoseGivenUp)
 {
     PipelineStatus status = recording();

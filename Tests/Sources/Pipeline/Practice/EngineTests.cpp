@@ -1,9 +1,12 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Paths.h"
 #include "Platform/Threads/SerialQueue.h"
 #include "Sources/Base/StoreLocation.h"
 #include "Sources/Index/PreferencesBackupCatalog.h"
 #include "Sources/Index/Sampling/BackupStatusMonitor.h"
 #include "Sources/Pipeline/LivePipeline.h"
+#include "Sources/Scan/BackupScanStore.h"
 #include "Tests/Support/LogLines.h"
 
 #include <gmock/gmock.h>
@@ -16,7 +19,9 @@ namespace {
 
 using platform::Time;
 using testing::Contains;
+using testing::HasSubstr;
 using testing::Not;
+using testing::Optional;
 
 /// A queue on which minutes pass like seconds.
 class FastQueue : public platform::Executor {
@@ -123,6 +128,17 @@ TEST_F(EngineTest, IndexesWhatHappenedBeforeItsLaunchAndAfterIt)
 
     pipeline->stop(10);
     EXPECT_TRUE(FileLock(StoreLocation::recorderLockURL(storeURL)).lock());
+}
+
+TEST_F(EngineTest, ADamagedScanFileIsKeptAndTold)
+{
+    const std::string scans = BackupScanStore::storeURL(storeURL);
+    const std::string damaged(5000, 'x');
+    platform::files::createFolders(platform::paths::parent(scans));
+    platform::files::writeQuickly(scans, damaged);
+    launch();
+    EXPECT_THAT(pipeline->status().backupScanProblem, Optional(HasSubstr("not a database")));
+    EXPECT_EQ(platform::files::read(scans), damaged);
 }
 
 } // namespace
