@@ -314,8 +314,8 @@ private:
             }
         }
         // Before the new backup counts: a power loss in between must not leave the earlier one unmarked.
-        const bool isLoss =
-            copy.earlierItems ? hasLostMostFiles(record, made_) : hasLostMostFiles(recordOfPaths(copy.earlier), made_);
+        const bool isLoss = copy.earlierItems ? hasLostMostFiles(record, made_, now())
+                                              : hasLostMostFiles(recordOfPaths(copy.earlier), made_, now());
         disks::requireInPlace(disk_);
         if (isLoss)
             spareLastBackup(disk_.point, now());

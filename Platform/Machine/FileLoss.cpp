@@ -64,6 +64,13 @@ bool isVisibleFile(const CopyRecord::Found& found, std::string_view home)
     return !S_ISDIR(found.item.mode) && !path.starts_with('.') && path.find("/.") == path.npos;
 }
 
+/// A date ahead of the copy's tells nothing, so such a file counts like an old one.
+bool isRecent(const CopyRecord::Item& file, Time date)
+{
+    const double age = date - Time{static_cast<double>(file.modified) / 1e9};
+    return age >= 0 && age < 2 * durations::week;
+}
+
 struct VisibleFile {
     std::string_view path;
     bool isLost = false;
@@ -118,7 +125,7 @@ void addPaths(CopyRecord& record, int parent, const disks::FolderEntry& entry, c
 
 } // namespace
 
-bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
+bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later, Time date)
 {
     const std::string home = machine::dataVolumeFolder().substr(1);
     FileLookup lookup(later);
@@ -126,7 +133,7 @@ bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later)
     std::size_t lost = 0;
     for (std::size_t index = 0; index < earlier.size(); ++index) {
         const CopyRecord::Found found = earlier[index];
-        if (!isVisibleFile(found, home))
+        if (!isVisibleFile(found, home) || isRecent(found.item, date))
             continue;
         files.push_back({found.path, !lookup.has(found)});
         lost += files.back().isLost ? 1 : 0;

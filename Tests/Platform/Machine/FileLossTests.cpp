@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/FileLoss.h"
 
+#include <cstdint>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
@@ -12,16 +13,23 @@ using namespace platform::timemachine;
 
 namespace {
 
-/// A copy's record with so many files in each folder.
+const Time now{2'000'000'000};
+
+void addFiles(CopyRecord& record, const std::string& folder, int count, int daysSinceChange)
+{
+    const std::int64_t modified = (now - daysSinceChange * durations::day).floorSeconds() * 1'000'000'000;
+    for (int file = 0; file < count; ++file) {
+        const std::string path = concat(folder, file);
+        record.add({.identity = std::hash<std::string>()(path), .modified = modified, .mode = S_IFREG}, path);
+    }
+}
+
+/// A copy's record with so many files in each folder, all of them old.
 CopyRecord record(const std::map<std::string, int>& counts)
 {
     CopyRecord made;
-    for (const auto& [folder, count] : counts) {
-        for (int file = 0; file < count; ++file) {
-            const std::string path = concat(folder, file);
-            made.add({.identity = std::hash<std::string>()(path), .mode = S_IFREG}, path);
-        }
-    }
+    for (const auto& [folder, count] : counts)
+        addFiles(made, folder, count, 100);
     return made;
 }
 
@@ -45,7 +53,29 @@ TEST(FileLoss, HitsTheHomeFolderAsAWhole)
         {"hidden files", {{"a/", 10}, {".cache/", 90}}, {{"a/", 10}}, false},
     };
     for (const auto& [what, before, after, isLoss] : cases)
-        EXPECT_EQ(hasLostMostFiles(record(before), record(after)), isLoss) << what;
+        EXPECT_EQ(hasLostMostFiles(record(before), record(after), now), isLoss) << what;
+}
+
+TEST(FileLoss, IsToldByFilesOlderThanTwoWeeks)
+{
+    const struct {
+        const char* what;
+        int daysSinceBuild, daysSinceWriting;
+        std::map<std::string, int> after;
+        bool isLoss;
+    } cases[] = {
+        {"a fresh build folder was deleted", 13, 100, {{"Documents/", 10}}, false},
+        {"an old one", 15, 100, {{"Documents/", 10}}, true},
+        {"one dated ahead", -1, 100, {{"Documents/", 10}}, true},
+        {"only the fresh build folder was left", 13, 100, {{"build/", 300}}, true},
+        {"all is gone, and all was fresh", 13, 13, {}, false},
+    };
+    for (const auto& [what, daysSinceBuild, daysSinceWriting, after, isLoss] : cases) {
+        CopyRecord before;
+        addFiles(before, "build/", 300, daysSinceBuild);
+        addFiles(before, "Documents/", 10, daysSinceWriting);
+        EXPECT_EQ(hasLostMostFiles(before, record(after), now), isLoss) << what;
+    }
 }
 
 } // namespace
