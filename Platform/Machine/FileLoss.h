@@ -13,7 +13,8 @@ namespace platform::timemachine {
 /// build folders and results come and go every week. A file that has moved isn't lost, unless to the Trash.
 bool hasLostMostFiles(const CopyRecord& earlier, const CopyRecord& later, Time date);
 
-/// Stands in for a copy's lost record: the paths of what lies below its root. Moved files then count as lost.
+/// Stands in for a copy's lost record: the paths of what lies below its root. Moved files then count as lost, and
+/// recent ones as old.
 CopyRecord recordOfPaths(const std::string& root);
 
 } // namespace platform::timemachine
