@@ -8,10 +8,11 @@ namespace corvane {
 
 /// What is not backed up yet, summed up.
 struct GlancePending {
-    std::int64_t documents = 0;   // outside of software projects
-    std::int64_t projects = 0;    // folders with such documents, each counted once
-    bool mayBeIncomplete = false; // after a gap in the record, or since a folder's documents are not counted
-    bool hasGap = false;          // in the record
+    std::int64_t documents = 0; // outside of software projects
+    std::int64_t projects = 0;  // folders with such documents, each counted once
+    /// After a gap in the record, or since a folder's documents or what the newest backup may hold are not counted.
+    bool mayBeIncomplete = false;
+    bool hasGap = false; // in the record
 
     friend bool operator==(const GlancePending&, const GlancePending&) = default;
 };

@@ -46,4 +46,21 @@ std::optional<PendingBoundary> PendingBoundary::boundaryRange(
     return std::nullopt;
 }
 
+std::uint64_t PendingBoundary::eventAfter(
+    std::int64_t backup, const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID)
+{
+    const platform::Time end{static_cast<double>(backup + 1)};
+    std::uint64_t before = 0; // a sample that was dated ahead by a wrong clock has a lower ID
+    for (const BoundarySample& sample : samples) {
+        if (sample.storeUUID == storeUUID && sample.at < end)
+            before = std::max(before, sample.eventID);
+    }
+    std::uint64_t after = EventRange::open;
+    for (const BoundarySample& sample : samples) {
+        if (sample.storeUUID == storeUUID && !(sample.at < end) && sample.eventID >= before)
+            after = std::min(after, sample.eventID);
+    }
+    return after;
+}
+
 } // namespace corvane

@@ -32,6 +32,10 @@ struct PendingBoundary {
     static std::optional<PendingBoundary> boundaryRange(
         const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID, std::int64_t backup);
 
+    /// An event by which the backup was done, from the samples after it; `EventRange::open` where there is none.
+    static std::uint64_t eventAfter(
+        std::int64_t backup, const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID);
+
     friend bool operator==(const PendingBoundary&, const PendingBoundary&) = default;
 };
 

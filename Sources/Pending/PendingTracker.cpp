@@ -34,7 +34,7 @@ bool PendingTracker::isLastStillTrue(const Inputs& inputs) const
 
 void PendingTracker::setBase(const Inputs& inputs)
 {
-    Base base{inputs.state.storeUUID, inputs.boundary.low, inputs.home, inputs.boundary.backup};
+    Base base{inputs.state.storeUUID, inputs.boundary, inputs.home};
     if (base_ == base)
         return;
     if (base_ && base_->store == base.store)

@@ -101,9 +101,8 @@ private:
     /// What the events that were read belong to.
     struct Base {
         std::optional<std::string> store;
-        std::uint64_t low = 0;
+        PendingBoundary boundary;
         std::string folder;
-        std::int64_t backup = 0;
 
         friend bool operator==(const Base&, const Base&) = default;
     };

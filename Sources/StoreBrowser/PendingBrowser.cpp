@@ -136,8 +136,8 @@ PendingBrowser::SharedSnapshot PendingBrowser::snapshot(
     return withFacts ? withFacts : first;
 }
 
-/// From the index's record, else from the backup itself. Else it is an estimate: from the samples, or open-ended from
-/// an older backup.
+/// From the index's record, else from the backup itself. Else it is an estimate: from the samples, or from an older
+/// backup on.
 std::optional<PendingBoundary> PendingBrowser::boundary(
     std::int64_t newestKey, const std::optional<std::string>& storeUUID) const
 {
@@ -154,7 +154,8 @@ std::optional<PendingBoundary> PendingBrowser::boundary(
         return sampled;
     for (auto backup = backups.rbegin(); backup != backups.rend(); ++backup) {
         if (const auto older = PendingBoundary::forBackupPoint(*backup, storeUUID); older && older->backup < newestKey)
-            return PendingBoundary(newestKey, older->low, EventRange::open);
+            return PendingBoundary(
+                newestKey, older->low, PendingBoundary::eventAfter(newestKey, times_.samples(), storeUUID));
     }
     return std::nullopt;
 }
@@ -249,17 +250,19 @@ std::optional<GlancePending> PendingBrowser::counts(
 {
     if (!snapshot || (snapshot->overflow && !snapshot->isCapped))
         return std::nullopt;
-    const std::vector<BrowseChange> changes = filteredChanges(snapshot, ChangeQuery(), coverage.scopes(), context);
-    const bool mayBeBackedUp = std::ranges::any_of(changes, [](const BrowseChange& change) {
+    std::vector<BrowseChange> changes = filteredChanges(snapshot, ChangeQuery(), coverage.scopes(), context);
+    const auto mayBeBackedUp = std::erase_if(changes, [](const BrowseChange& change) {
         return !change.isHidden() && change.certainty == BrowseChange::Certainty::nearBoundary;
     });
-    if (mayBeBackedUp)
-        return std::nullopt;
-    return GlanceBuilder::pending(
+    GlancePending pending = GlanceBuilder::pending(
         changes, [&](const std::string& path, bool isFolder) { return context.classifier.isHidden(path, isFolder); },
         inputs_.homeDirectory,
         [&](const std::string& folder) { return GlanceBuilder::markerEntriesMatch(folder, *inputs_.fileSystem); },
         snapshot->overflow || !snapshot->isComplete);
+    if (mayBeBackedUp == 0)
+        return pending;
+    pending.mayBeIncomplete = true;
+    return pending.documents + pending.projects > 0 ? std::optional(pending) : std::nullopt;
 }
 
 } // namespace corvane

@@ -50,7 +50,8 @@ public:
     /// The group's shown or hidden changes at and below `folder`, the latest first.
     std::vector<BrowseChange> changesOfLevel(const ChangeQuery& query, const IndexCoverage& coverage,
         const Context& context, const std::optional<std::string>& folder, bool isHidden);
-    /// Nothing where the newest backup may hold some of the changes, or there were too many to look at any.
+    /// Without the changes that the newest backup may hold. Nothing where it may hold all of them, or there were too
+    /// many to look at any.
     std::optional<GlancePending> counts(
         const SharedSnapshot& snapshot, const IndexCoverage& coverage, const Context& context);
 

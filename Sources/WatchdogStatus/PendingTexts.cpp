@@ -39,8 +39,8 @@ std::optional<std::string> statusTexts::pendingText(const PendingSummary& summar
     const std::string when = formatting.dayAndTime(summary.backup);
     const std::string counts = pendingCounts(pending, formatting.locale);
     if (pending.mayBeIncomplete)
-        // tr: Popover and widget: what is not backed up yet, when the record has a gap since the last backup. %1$@: the
-        // counts, such as “12 documents and 1 project”; %2$@: the last backup's time, or day and time.
+        // tr: Popover and widget: what is not backed up yet, when there may be more. %1$@: the counts, such as “12
+        // documents and 1 project”; %2$@: the last backup's time, or day and time.
         return engineString({"At least %@ changed since %@", counts, when});
     // tr: Popover and widget: what is not backed up yet. %1$@: the counts, such as “12 documents and 1 project”; %2$@:
     // the last backup's time, or day and time.

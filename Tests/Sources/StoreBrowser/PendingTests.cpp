@@ -63,6 +63,29 @@ TEST_F(NotBackedUpTest, FallsBackOnAnOlderBackupsBoundary)
     EXPECT_EQ(pending.changes().at(0).certainty, BrowseChange::Certainty::nearBoundary);
 }
 
+/// As where the disk was pulled right after the backup.
+TEST_F(NotBackedUpTest, CountsOnlyWhatTheNewestBackupCannotHold)
+{
+    BackupPoint newest = point(2);
+    newest.lastEventID = 320;
+    newest.boundaryEstimate = ClosedEventRange{280, 320};
+    index.saveBackup(newest);
+    listed.with([&](auto& dates) { dates.insert(date(2)); });
+
+    create(300, "near.txt");
+    EXPECT_EQ(browser.pendingSummary({}), std::nullopt);
+    create(330, "later.txt");
+    EXPECT_EQ(browser.pendingSummary({}), (PendingSummary{date(2), {.documents = 1, .mayBeIncomplete = true}}));
+
+    // Of the next one the index learns nothing, since the home folder leaves no room for snapshots.
+    listed.with([&](auto& dates) { dates.insert(date(3)); });
+    create(350, "after the backup.txt");
+    EXPECT_EQ(browser.pendingSummary({}), std::nullopt);
+    index.write({date(3) - 30, 335, eventStore});
+    index.write({date(3) + 30, 340, eventStore});
+    EXPECT_EQ(browser.pendingSummary({}), (PendingSummary{date(3), {.documents = 1, .mayBeIncomplete = true}}));
+}
+
 TEST_F(NotBackedUpTest, LevelsReuseOnlyARecentSnapshotOfTheSameBackup)
 {
     create(201, "a.txt");
