@@ -96,10 +96,8 @@ WatchdogSnapshot WatchdogModel::readSnapshot(const std::optional<TMStatus>& know
     };
 
     attempt(WatchdogStatus::preferencesErrorPrefix, [&] {
-        reading.destinations = TMPreferences::parse(platform::files::read(TMPreferences::filePath()));
-        for (TMDestination& destination : *reading.destinations)
-            if (destination.isForeign)
-                destination.backupDates.clear(); // they can be read, but hold none of this computer's files
+        reading.destinations =
+            withoutForeignBackups(TMPreferences::parse(platform::files::read(TMPreferences::filePath())));
     });
     try {
         reading.schedule = TMPreferences::readSchedule(TMPreferences::filePath());

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
+#include <ranges>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -58,13 +60,15 @@ MergedBackupList buildWithoutTags(const std::vector<TMDestination>& destinations
     std::set<std::string_view> identifiers;
     for (const TMDestination& destination : destinations) {
         Destination listed;
+        const bool hasBackups = !destination.backupDates.empty() && !destination.isForeign;
         listed.id = destination.id;
-        listed.state = destination.backupDates.empty() ? State::empty : State::added;
-        listed.count = static_cast<std::int64_t>(destination.backupDates.size());
+        listed.state = hasBackups ? State::added : State::empty;
+        listed.count = hasBackups ? static_cast<std::int64_t>(destination.backupDates.size()) : 0;
         listed.volumeName = destination.volumeName;
         listed.currentDates = destination.backupDates;
+        listed.isForeign = destination.isForeign;
         list.destinations.push_back(std::move(listed));
-        if (!destination.backupDates.empty()) {
+        if (hasBackups) {
             withBackups.push_back(&destination);
             identifiers.insert(destination.id);
         }
@@ -119,7 +123,8 @@ public:
         Destination destination = begin(present.id);
         destination.volumeName = present.volumeName;
         destination.currentDates = present.backupDates;
-        if (present.backupDates.empty()) {
+        destination.isForeign = present.isForeign;
+        if (present.backupDates.empty() || present.isForeign) {
             destination.state = State::empty;
             finish(std::move(destination), heldPoints(present.id));
             return;
@@ -264,9 +269,32 @@ MergedBackupList MergedBackupList::presentDestinations(const std::optional<Desti
         listed.id = destination.id;
         listed.volumeName = destination.volumeName;
         listed.backupDates = destination.currentDates;
+        listed.isForeign = destination.isForeign;
         present.push_back(std::move(listed));
     }
     return build(present, tags, now);
+}
+
+std::vector<Time> MergedBackupList::foreignDates() const
+{
+    std::vector<Time> dates;
+    for (const Destination& destination : destinations) {
+        if (destination.isForeign)
+            dates.insert(dates.end(), destination.currentDates.begin(), destination.currentDates.end());
+    }
+    return dates;
+}
+
+std::vector<Time> MergedBackupList::readableDates() const
+{
+    std::map<std::int64_t, Time> byKey; // a destination that became another computer's has points as well
+    for (const Point& point : points)
+        byKey.emplace(point.key(), point.date);
+    for (const Time date : foreignDates())
+        byKey.emplace(epochKey(date), date);
+    std::vector<Time> dates;
+    std::ranges::copy(std::views::values(byKey), std::back_inserter(dates));
+    return dates;
 }
 
 std::vector<Time> MergedBackupList::dates(const std::vector<Point>& points)

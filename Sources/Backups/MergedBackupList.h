@@ -17,8 +17,8 @@ namespace corvane {
 class ChangeIndexStore;
 
 /// The backups of all destinations in one list, in the order of time. Where a destination's own list can't be trusted
-/// (it went missing, lists nothing, or is held), its last accepted backups are used instead; these are the "held"
-/// points.
+/// (it went missing, lists nothing, is held, or became another computer's), its last accepted backups are used instead;
+/// these are the "held" points.
 struct MergedBackupList {
     struct Point {
         platform::Time date;
@@ -32,7 +32,7 @@ struct MergedBackupList {
     enum class State {
         moving,    // lists a backup newer than the last accepted one
         notMoving, // lists none newer
-        empty,     // lists no backups
+        empty,     // lists no backups of this computer
         missing,   // known, but gone from the preferences
         removed,   // missing for `removalGrace`
         added,     // not known before
@@ -51,6 +51,7 @@ struct MergedBackupList {
         std::vector<platform::Time> currentDates; // as the preferences list them now
         std::vector<std::int64_t> heldKeys;       // the accepted ones
         std::optional<platform::Time> heldSince;
+        bool isForeign = false; // `currentDates` are another computer's backups
 
         friend bool operator==(const Destination&, const Destination&) = default;
     };
@@ -77,6 +78,11 @@ struct MergedBackupList {
 
     /// This list built again, with these tags, from the destinations that the preferences still have.
     MergedBackupList presentDestinations(const std::optional<DestinationTags>& tags, platform::Time now) const;
+
+    /// The backups of other computers. They can be read, but are no points.
+    std::vector<platform::Time> foreignDates() const;
+    /// The backups that can be read: the points and those of other computers, ascending.
+    std::vector<platform::Time> readableDates() const;
 
     static std::vector<platform::Time> dates(const std::vector<Point>& points);
     static std::vector<std::int64_t> keys(const std::vector<Point>& points);

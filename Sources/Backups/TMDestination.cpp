@@ -50,6 +50,15 @@ std::string_view pathOfURL(std::string_view url)
 
 } // namespace
 
+std::vector<TMDestination> withoutForeignBackups(std::vector<TMDestination> destinations)
+{
+    for (TMDestination& destination : destinations) {
+        if (destination.isForeign)
+            destination.backupDates.clear();
+    }
+    return destinations;
+}
+
 std::optional<std::string> TMDestination::displayName() const
 {
     if (!volumeName || volumeName->empty())

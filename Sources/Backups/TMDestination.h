@@ -49,4 +49,7 @@ struct TMDestination {
     friend bool operator==(const TMDestination&, const TMDestination&) = default;
 };
 
+/// Without the backups of other computers, which can be read but hold none of this computer's files.
+std::vector<TMDestination> withoutForeignBackups(std::vector<TMDestination> destinations);
+
 } // namespace corvane

@@ -73,8 +73,9 @@ DestinationRoute::Resolver DestinationRoute::makeResolver(
         if (source.kind != VersionSource::Kind::backup)
             return std::nullopt;
         try {
-            const std::vector<TMDestination> destinations =
-                TMPreferences::parse(platform::files::read(preferencesPath));
+            std::vector<TMDestination> destinations = TMPreferences::parse(platform::files::read(preferencesPath));
+            for (TMDestination& destination : destinations)
+                destination.isForeign = false; // another computer's backups can be read as well
             return route(
                 source, MergedBackupList::build(destinations, readTags(*index), platform::Time::now()), destinations);
         } catch (const std::runtime_error&) {

@@ -32,7 +32,9 @@ TimeMachineSources TimeMachineSources::live(const std::string& preferencesPath)
         return MergedBackupList::fromPreferencesFile(preferencesPath, &index, Time::now(), false);
     };
     sources.exclusions = [] { return std::make_shared<TMExclusionChecker>(exclusionsTimeout); };
-    sources.destinations = [preferencesPath] { return TMPreferences::parse(platform::files::read(preferencesPath)); };
+    sources.destinations = [preferencesPath] {
+        return withoutForeignBackups(TMPreferences::parse(platform::files::read(preferencesPath)));
+    };
     sources.leftovers = BackupLeftovers::Sources::live();
     return sources;
 }

@@ -38,8 +38,9 @@ std::set<std::int64_t> ScanBackupList::keys() const
 ScanBackupList ScanBackupList::read(const std::string& preferences, ChangeIndexStore* index, platform::Time now)
 {
     const std::string bytes = platform::files::read(preferences);
-    const std::vector<TMDestination> destinations = TMPreferences::parse(bytes);
+    std::vector<TMDestination> destinations = TMPreferences::parse(bytes);
     const auto merged = MergedBackupList::build(destinations, index ? index->loadDestinationTags() : std::nullopt, now);
+    std::erase_if(destinations, &TMDestination::isForeign);
 
     ScanBackupList list;
     const auto current = std::ranges::max_element(destinations, std::less<>(), newestBackup); // the first of equal ones

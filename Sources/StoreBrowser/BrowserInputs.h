@@ -22,6 +22,7 @@ class JournalStore;
 struct BrowseBackupList {
     std::vector<platform::Time> dates;
     BrowseDestinations destinations;
+    std::vector<platform::Time> foreignDates; // other computers' backups, which the user may have looked into
 
     std::set<std::int64_t> keys() const
     {

@@ -7,6 +7,9 @@
 #include "Sources/StoreBrowser/JournalFacts.h"
 #include "Sources/StoreBrowser/PathBackups.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace corvane {
 
 IndexBrowser::IndexBrowser(BrowserInputs inputs)
@@ -78,6 +81,10 @@ std::vector<BrowseBackup> IndexBrowser::backups(const std::optional<std::string>
 FileHistory IndexBrowser::history(const std::string& path, const std::vector<BackupObservation>& observations)
 {
     const BrowseBackupList list = inputs_.backupList();
+    BrowseBackupList withForeign = list; // those that the user looked into
+    std::ranges::copy_if(list.foreignDates, std::back_inserter(withForeign.dates), [&](platform::Time date) {
+        return std::ranges::count(observations, epochKey(date), &BackupObservation::backupKey) > 0;
+    });
     const bool isPackage =
         isPackageExtension(platform::paths::lastComponent(path)) || inputs_.fileSystem->isPackage(path);
     std::optional<IndexCoverage> coverage;
@@ -85,7 +92,10 @@ FileHistory IndexBrowser::history(const std::string& path, const std::vector<Bac
     {
         const auto reading = store().read();
         coverage = readCoverage(list);
-        PathBackups backups(*coverage);
+        std::optional<IndexCoverage> shown;
+        if (withForeign.dates.size() > list.dates.size())
+            shown = readCoverage(withForeign);
+        PathBackups backups(shown ? *shown : *coverage);
         history = IndexHistory::read(store(), backups, path, isPackage, observations).history;
     }
     addLiveState(history, inputs_.fileSystem->lookup(path));

@@ -69,12 +69,12 @@ BrowserInputs StoreBrowser::browserInputs(std::shared_ptr<ChangeIndexStore> stor
             const std::optional<MergedBackupList> list = provider(store.get());
             if (!list)
                 return {};
-            return {MergedBackupList::dates(list->points), BrowseDestinations::fromList(*list)};
+            return {MergedBackupList::dates(list->points), BrowseDestinations::fromList(*list), list->foreignDates()};
         };
     } else {
         inputs.backupList = [dates = backupDates_, destinations = destinationsWithBackups]() -> BrowseBackupList {
             const std::int64_t count = destinations();
-            return {dates ? dates() : std::vector<platform::Time>(), {count > 1, count, {}}};
+            return {dates ? dates() : std::vector<platform::Time>(), {count > 1, count, {}}, {}};
         };
     }
 
@@ -225,13 +225,10 @@ std::int64_t StoreBrowser::defaultDestinationsWithBackups()
     }
 }
 
-std::optional<std::vector<platform::Time>> StoreBrowser::listedBackupDates(
-    ChangeBrowsing& source, const std::string& preferencesPath)
+std::optional<MergedBackupList> StoreBrowser::listedBackups(ChangeBrowsing& source, const std::string& preferencesPath)
 {
     auto* const browser = dynamic_cast<StoreBrowser*>(&source);
-    const std::optional<MergedBackupList> list =
-        browser && browser->backupList ? browser->currentBackupList() : urlBox(preferencesPath)(nullptr);
-    return list ? std::optional(MergedBackupList::dates(list->points)) : std::nullopt;
+    return browser && browser->backupList ? browser->currentBackupList() : urlBox(preferencesPath)(nullptr);
 }
 
 } // namespace corvane

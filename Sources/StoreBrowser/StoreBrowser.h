@@ -96,10 +96,9 @@ public:
     /// From Time Machine's preferences; 1 where they can't be read.
     static std::int64_t defaultDestinationsWithBackups();
 
-    /// The dates of the backups that Time Machine lists: from the source's `backupList` where it is a `StoreBrowser`
-    /// that has one, else from the preferences file. Nothing where they can't be read.
-    static std::optional<std::vector<platform::Time>> listedBackupDates(
-        ChangeBrowsing& source, const std::string& preferencesPath);
+    /// The backups that Time Machine lists: from the source's `backupList` where it is a `StoreBrowser` that has one,
+    /// else from the preferences file. Nothing where they can't be read.
+    static std::optional<MergedBackupList> listedBackups(ChangeBrowsing& source, const std::string& preferencesPath);
 
 private:
     struct Callbacks;

@@ -13,7 +13,7 @@ void BrowserModel::openFindInBackups(const std::optional<std::string>& name, con
                 model->recordBackupRead(path, read);
         };
         const auto sheet = std::make_shared<FindInBackupsModel>(
-            FindInBackupsModel::Services{folderLister, listedBackupDates, isBackupRunning, now, showHistory});
+            FindInBackupsModel::Services{folderLister, readableBackupDates, isBackupRunning, now, showHistory});
         sheet->name = platform::trimmed(name.value_or(""));
         sheet->setFolder(folder);
         findInBackups = sheet;

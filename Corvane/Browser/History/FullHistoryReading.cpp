@@ -68,7 +68,8 @@ bool canLoadFullHistory(const FileHistory& history)
 }
 
 FileHistory historyWithReads(ChangeBrowsing& source, const std::string& path,
-    const std::vector<BackupObservation>& reads, const std::function<std::vector<platform::Time>()>& listedBackupDates)
+    const std::vector<BackupObservation>& reads,
+    const std::function<std::vector<platform::Time>()>& readableBackupDates)
 {
     try {
         return source.history(path, reads);
@@ -76,7 +77,7 @@ FileHistory historyWithReads(ChangeBrowsing& source, const std::string& path,
         if (!error.notNewerSchema())
             throw;
     }
-    FileHistory history = FileHistory::fromBackupReads(path, listedBackupDates(), reads);
+    FileHistory history = FileHistory::fromBackupReads(path, readableBackupDates(), reads);
     history.onThisMac = LiveFileSystem().lookup(path);
     if (const std::optional<FileStat>& stat = history.onThisMac.stat())
         history.isFolder = stat->state == ItemState::directory;
@@ -203,7 +204,7 @@ platform::Task<> FullHistoryReading::reloadHistoryWithReads(std::string first)
     for (std::optional<std::string> next = first; next; next = reloads_.finish()) {
         const std::string path = *next;
         const auto load = [services = context_.services(), path, reads = backupReads(path)] {
-            return historyWithReads(*services.source, path, reads, services.listedBackupDates);
+            return historyWithReads(*services.source, path, reads, services.readableBackupDates);
         };
         try {
             FileHistory history = co_await BlockingWork::run("File history", Quality::userInitiated, load);

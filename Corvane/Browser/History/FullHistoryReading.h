@@ -27,7 +27,8 @@ bool canLoadFullHistory(const FileHistory& history);
 /// The source's history with `reads` folded in. While there is no index to read, it is built from the reads alone;
 /// every other error of the source is thrown. Blocks.
 FileHistory historyWithReads(ChangeBrowsing& source, const std::string& path,
-    const std::vector<BackupObservation>& reads, const std::function<std::vector<platform::Time>()>& listedBackupDates);
+    const std::vector<BackupObservation>& reads,
+    const std::function<std::vector<platform::Time>()>& readableBackupDates);
 
 /// Reads the item of the history page from the backups that the index doesn't know, and reloads the page's history as
 /// the reads arrive. It keeps every read made in the window. Main thread only.
@@ -38,7 +39,7 @@ public:
         std::shared_ptr<ChangeBrowsing> source;
         std::shared_ptr<BackupStatReading> backupStats; // without it nothing is read
         std::function<bool()> isBackupRunning;
-        std::function<std::vector<platform::Time>()> listedBackupDates;
+        std::function<std::vector<platform::Time>()> readableBackupDates;
         std::function<void(const std::vector<BackupObservation>&)> saveBackupReads;
     };
     /// What it needs of its owner. Called on the main thread, and only while this object lives.

@@ -51,7 +51,7 @@ FullHistoryReading::Context BrowserModel::fullHistoryContext()
         .services =
             [this] {
                 return FullHistoryReading::Services{
-                    source, backupStats, isBackupRunning, listedBackupDates, saveBackupReads};
+                    source, backupStats, isBackupRunning, readableBackupDates, saveBackupReads};
             },
     };
 }

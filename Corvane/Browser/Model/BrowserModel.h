@@ -69,6 +69,8 @@ public:
     std::function<std::optional<PipelineStatus>()> pipelineStatus = [] { return std::nullopt; };
     std::function<bool()> isBackupRunning = [] { return false; };
     std::function<std::vector<platform::Time>()> listedBackupDates = [] { return std::vector<platform::Time>(); };
+    /// With the backups of other computers.
+    std::function<std::vector<platform::Time>()> readableBackupDates = [] { return std::vector<platform::Time>(); };
     std::function<void(const std::vector<BackupObservation>&)> saveBackupReads = [](const auto&) {};
     std::function<FileLookup(const std::string& path)> folderLookup; // the live file system unless replaced
     std::shared_ptr<VersionProviding> versions;                      // null for sample data, as are the next two

@@ -83,8 +83,8 @@ void BrowserModel::showFileHistory(
 
     const bool isLookup = origin == BrowserMode::Origin::lookup;
     const auto work = [source = source, path, isLookup, reads = fullHistory.backupReads(path),
-                          listedDates = listedBackupDates] {
-        return isLookup ? historyWithReads(*source, path, reads, listedDates) : source->history(path, reads);
+                          readable = readableBackupDates] {
+        return isLookup ? historyWithReads(*source, path, reads, readable) : source->history(path, reads);
     };
     // The mode alone would not do: leaving and reopening a page puts two loads of it in flight.
     startLoad(tasks_, "Browser: file history", work,

@@ -121,10 +121,11 @@ std::shared_ptr<BrowserModel> BrowserWindowController::makeLiveModel()
     model->versions = versions;
     model->backupStats = std::make_shared<LiveBackupStatReader>(versions);
     model->folderLister = std::make_shared<LiveBackupFolderLister>(versions);
-    model->listedBackupDates = [source] {
-        return StoreBrowser::listedBackupDates(*source, TMPreferences::filePath())
-            .value_or(std::vector<platform::Time>());
+    const auto listed = [source] {
+        return StoreBrowser::listedBackups(*source, TMPreferences::filePath()).value_or(MergedBackupList());
     };
+    model->listedBackupDates = [listed] { return MergedBackupList::dates(listed().points); };
+    model->readableBackupDates = [listed] { return listed().readableDates(); };
     model->saveBackupReads = saveBackupReads;
     model->isBackupRunning = [readStatus = pipelineStatus] {
         const std::optional<PipelineStatus> status = readStatus();

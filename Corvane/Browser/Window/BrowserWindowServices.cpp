@@ -100,12 +100,21 @@ std::shared_ptr<LiveVersionProvider> BrowserWindowController::makeVersionProvide
     LiveVersionProvider::Inputs inputs;
     inputs.localSnapshots = std::make_shared<TMLocalSnapshots>(true);
     // Held weakly: the source holds the provider for its boundary states.
-    inputs.listedBackups = [weakSource = std::weak_ptr(source)] {
+    const auto listed = [weakSource = std::weak_ptr(source)] {
         const auto held = weakSource.lock();
-        return held ? StoreBrowser::listedBackupDates(*held, TMPreferences::filePath()) : std::nullopt;
+        return held ? StoreBrowser::listedBackups(*held, TMPreferences::filePath()) : std::nullopt;
     };
-    inputs.storedBackups = [store = browser ? std::optional(browser->url()) : std::nullopt] {
-        return (store ? ChangeIndexStore::peekBackups(*store) : std::nullopt).value_or(std::vector<BackupPoint>());
+    inputs.listedBackups = [listed] {
+        const std::optional<MergedBackupList> list = listed();
+        return list ? std::optional(list->readableDates()) : std::nullopt;
+    };
+    inputs.storedBackups = [listed, store = browser ? std::optional(browser->url()) : std::nullopt] {
+        auto points =
+            (store ? ChangeIndexStore::peekBackups(*store) : std::nullopt).value_or(std::vector<BackupPoint>());
+        // With a snapshot date of its own, another computer's backup is never read from a snapshot of this one.
+        for (const platform::Time date : listed().value_or(MergedBackupList()).foreignDates())
+            points.push_back({.date = date, .snapshotDate = date});
+        return points;
     };
     const auto versions =
         std::make_shared<LiveVersionProvider>(useVersionReader(), std::move(inputs), sharedRestoreLedger());

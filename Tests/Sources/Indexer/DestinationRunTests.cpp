@@ -21,10 +21,11 @@ protected:
         const char* destination;
     };
 
-    static TMDestination destination(const std::string& id, const std::vector<std::int64_t>& numbers)
+    TMDestination destination(const std::string& id, const std::vector<std::int64_t>& numbers) const
     {
         TMDestination made;
         made.id = id;
+        made.isForeign = id == foreign;
         for (const std::int64_t number : numbers)
             made.backupDates.push_back({static_cast<double>(key(number))});
         return made;
@@ -61,6 +62,7 @@ protected:
         return names;
     }
 
+    std::string foreign; // the destination whose backups are another computer's
     platform::Time now{static_cast<double>(key(10))};
     std::vector<BackupPoint> listed;
     LogLines lines;
@@ -84,6 +86,38 @@ TEST_F(DestinationRunTest, BeginsWhenASecondDestinationHasBackups)
     EXPECT_THROW(
         DestinationRun::run(MergedBackupList(), backups, {}, indexer, now, nullptr), ChangeIndexStore::StoreError)
         << "a list from before the tags";
+}
+
+TEST_F(DestinationRunTest, AnotherComputersBackupsStayOut)
+{
+    foreign = "work";
+    EXPECT_FALSE(run({1, 3}, {2, 4}));
+    EXPECT_THAT(names(), ElementsAre("1home", "3home"));
+    update(listed);
+
+    foreign = ""; // taken over
+    EXPECT_TRUE(run({1, 3}, {2, 4}));
+    EXPECT_THAT(names(), ElementsAre("1home", "2work", "3home", "4work"));
+}
+
+/// Its mark or this computer's was damaged, and the user goes on with a new disk.
+TEST_F(DestinationRunTest, ADiskThatBecomesAnotherComputersKeepsItsSets)
+{
+    run({1, 2, 3}, {});
+    update(listed);
+    const std::vector<std::string> own = stored();
+    ASSERT_THAT(own, ElementsAre("1-2 complete 0", "2-3 complete 0"));
+
+    foreign = "home";
+    for (const std::int64_t day : {50, 100}) { // longer than a missing disk is waited for
+        ASSERT_TRUE(run({1, 2, 3, 4}, {day, day + 1}));
+        EXPECT_THAT(names(), testing::IsSupersetOf({"1home", "2home", "3home"}));
+        EXPECT_THAT(names(), testing::Not(testing::Contains("4home"))) << "which the other computer made";
+        EXPECT_THAT(stored(), testing::IsSupersetOf(own));
+    }
+    foreign = "";
+    run({1, 2, 3}, {100, 101});
+    EXPECT_THAT(stored(), testing::IsSupersetOf(own));
 }
 
 TEST_F(DestinationRunTest, ASuspiciousListIsHeldUntilItsDestinationMovesOn)

@@ -59,14 +59,14 @@ TEST_F(FaultTest, RefusesAStoreOfANewerVersionButStillListsBackups)
     } catch (const ChangeIndexReadOnlyError& error) {
         EXPECT_EQ(error.reason(), ChangeIndexReadOnlyError::Reason::newerSchema);
     }
-    EXPECT_EQ(StoreBrowser::listedBackupDates(browser, folder / "no preferences"), std::nullopt);
+    EXPECT_EQ(StoreBrowser::listedBackups(browser, folder / "no preferences"), std::nullopt);
     browser.backupList = [&](ChangeIndexStore* opened) {
         EXPECT_EQ(opened, nullptr);
         MergedBackupList list;
         list.points = {{date(0), "disk"}};
         return list;
     };
-    EXPECT_EQ(StoreBrowser::listedBackupDates(browser, ""), std::vector{date(0)});
+    EXPECT_EQ(StoreBrowser::listedBackups(browser, "").value().readableDates(), std::vector{date(0)});
 }
 
 TEST_F(FaultTest, SurvivesDamagedRows)

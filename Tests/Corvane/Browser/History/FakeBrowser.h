@@ -26,7 +26,7 @@ struct Browser {
         model->versions = versions;
         model->backupStats = stats;
         model->folderLister = lister;
-        model->listedBackupDates = [] { return std::vector{backup(50).date, backup(20).date, backup(0).date}; };
+        model->readableBackupDates = [] { return std::vector{backup(50).date, backup(20).date, backup(0).date}; };
         model->isActive = true;
         model->intervals.searchDelay = 0;
     }

@@ -223,7 +223,7 @@ private:
     fakes::Browser& withUnreadBackups()
     {
         fakes::Browser& browser = next();
-        browser.history = FileHistory::fromBackupReads(browser.path, browser.model->listedBackupDates(), {});
+        browser.history = FileHistory::fromBackupReads(browser.path, browser.model->readableBackupDates(), {});
         return browser;
     }
 

@@ -70,7 +70,7 @@ protected:
         model->versions = provider;
         model->backupStats = std::make_shared<LiveBackupStatReader>(provider);
         model->folderLister = std::make_shared<LiveBackupFolderLister>(provider);
-        model->listedBackupDates = [dates] { return dates; };
+        model->readableBackupDates = [dates] { return dates; };
         model->isActive = true;
     }
 

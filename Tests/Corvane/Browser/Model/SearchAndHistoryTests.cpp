@@ -178,7 +178,7 @@ TEST_F(Histories, AReopenedPageKeepsTheNewerReadWhenTheFirstLoadAnswersLast)
 TEST_F(Histories, WithoutAnIndexOnlyAPageFromFindInBackupsIsBuiltFromTheReads)
 {
     source->fail(Request::history, ChangeIndexReadOnlyError(Reason::missing));
-    model->listedBackupDates = [] { return std::vector<platform::Time>{{10}, {20}}; };
+    model->readableBackupDates = [] { return std::vector<platform::Time>{{10}, {20}}; };
     model->openHistory(notes);
     settle();
     EXPECT_TRUE(*model->fileHistoryError);

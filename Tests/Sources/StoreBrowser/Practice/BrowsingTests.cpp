@@ -174,7 +174,7 @@ void BrowsingOnMachine::checkListing()
 {
     EXPECT_THAT(browser.locations(), testing::ElementsAre(BrowseLocation{machine.home(), "Home"}));
     EXPECT_EQ(browser.backups(std::nullopt).size(), backups.size() - 1);
-    EXPECT_EQ(StoreBrowser::listedBackupDates(browser, "").value().size(), backups.size());
+    EXPECT_EQ(StoreBrowser::listedBackups(browser, "").value().points.size(), backups.size());
     EXPECT_EQ(StoreBrowser::defaultDestinationsWithBackups(), 1);
 
     // Not backed up yet, then every backup but the first.
