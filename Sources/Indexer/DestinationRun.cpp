@@ -24,14 +24,6 @@ std::set<std::string> heldByList(const MergedBackupList& list)
     return held;
 }
 
-/// Whether the index knows backups of a destination that has since become another computer's.
-bool hasLostBackups(const MergedBackupList& list, ChangeIndexStore& store)
-{
-    const std::set<std::int64_t> indexed = store.setEndKeys().first;
-    return std::ranges::any_of(
-        list.foreignDates(), [&](platform::Time date) { return indexed.contains(epochKey(date)); });
-}
-
 std::int64_t countOfNew(const MergedBackupList& list, const DestinationTags& tags, ChangeIndexStore& store)
 {
     std::set<std::int64_t> known = store.setEndKeys().first;
@@ -86,7 +78,7 @@ std::optional<DestinationRun> DestinationRun::run(const MergedBackupList& list, 
             throw ChangeIndexStore::StoreError(
                 SQLITE_ERROR, "the backup list was read without the index's tag tables; the run is retried");
     } else {
-        if (!list.isMerged && !hasLostBackups(list, store))
+        if (!list.isMerged)
             return std::nullopt;
         store.storeDestinationTags(list, now);
         log(PipelineLogLevel::notice,
@@ -124,8 +116,7 @@ std::optional<DestinationRun> DestinationRun::run(const MergedBackupList& list, 
         log(PipelineLogLevel::notice, {"index: held ", run.held.at(hold.destinationID).message,
                                           ": its last accepted backups stand in until it moves"});
 
-    // A list that was read without tags lacks the backups that stand in.
-    backups = indexer.substituteHeld(std::move(backups), list.hasTags ? refused : run.notJudged);
+    backups = indexer.substituteHeld(std::move(backups), refused);
     std::set<std::int64_t> keys;
     for (const BackupPoint& backup : backups) {
         if (backup.date)

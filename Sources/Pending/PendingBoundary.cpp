@@ -46,11 +46,11 @@ std::optional<PendingBoundary> PendingBoundary::boundaryRange(
     return std::nullopt;
 }
 
-std::uint64_t PendingBoundary::eventAfter(
-    std::int64_t backup, const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID)
+PendingBoundary PendingBoundary::extendedTo(std::int64_t newerBackup, const std::vector<BoundarySample>& samples,
+    const std::optional<std::string>& storeUUID) const
 {
-    const platform::Time end{static_cast<double>(backup + 1)};
-    std::uint64_t before = 0; // a sample that was dated ahead by a wrong clock has a lower ID
+    const platform::Time end{static_cast<double>(newerBackup) + 1};
+    std::uint64_t before = high; // a sample that was dated ahead by a wrong clock has a lower ID
     for (const BoundarySample& sample : samples) {
         if (sample.storeUUID == storeUUID && sample.at < end)
             before = std::max(before, sample.eventID);
@@ -60,7 +60,7 @@ std::uint64_t PendingBoundary::eventAfter(
         if (sample.storeUUID == storeUUID && !(sample.at < end) && sample.eventID >= before)
             after = std::min(after, sample.eventID);
     }
-    return after;
+    return {newerBackup, low, after};
 }
 
 } // namespace corvane

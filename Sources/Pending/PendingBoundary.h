@@ -32,9 +32,9 @@ struct PendingBoundary {
     static std::optional<PendingBoundary> boundaryRange(
         const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID, std::int64_t backup);
 
-    /// An event by which the backup was done, from the samples after it; `EventRange::open` where there is none.
-    static std::uint64_t eventAfter(
-        std::int64_t backup, const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID);
+    /// From this older backup's boundary to the first sample after the backup; open where there is none.
+    PendingBoundary extendedTo(std::int64_t newerBackup, const std::vector<BoundarySample>& samples,
+        const std::optional<std::string>& storeUUID) const;
 
     friend bool operator==(const PendingBoundary&, const PendingBoundary&) = default;
 };

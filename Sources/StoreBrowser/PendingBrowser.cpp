@@ -139,7 +139,7 @@ PendingBrowser::SharedSnapshot PendingBrowser::snapshot(
 /// From the index's record, else from the backup itself. Else it is an estimate: from the samples, or from an older
 /// backup on.
 std::optional<PendingBoundary> PendingBrowser::boundary(
-    std::int64_t newestKey, const std::optional<std::string>& storeUUID) const
+    std::int64_t newestKey, const std::optional<std::string>& storeUUID)
 {
     const std::vector<BackupPoint> backups = inputs_.store->readBackups();
     const auto own = std::ranges::find(backups, std::optional(newestKey), &BackupPoint::indexKey);
@@ -153,9 +153,15 @@ std::optional<PendingBoundary> PendingBrowser::boundary(
     if (const auto sampled = PendingBoundary::boundaryRange(times_.samples(), storeUUID, newestKey))
         return sampled;
     for (auto backup = backups.rbegin(); backup != backups.rend(); ++backup) {
-        if (const auto older = PendingBoundary::forBackupPoint(*backup, storeUUID); older && older->backup < newestKey)
-            return PendingBoundary(
-                newestKey, older->low, PendingBoundary::eventAfter(newestKey, times_.samples(), storeUUID));
+        const auto older = PendingBoundary::forBackupPoint(*backup, storeUUID);
+        if (!older || older->backup >= newestKey)
+            continue;
+        // The event after the backup is remembered, since samples are only kept for three days.
+        const std::lock_guard guard(estimateLock_);
+        if (!estimate_ || estimate_->backup != newestKey || estimate_->low != older->low ||
+            estimate_->high == EventRange::open)
+            estimate_ = older->extendedTo(newestKey, times_.samples(), storeUUID);
+        return estimate_;
     }
     return std::nullopt;
 }

@@ -61,7 +61,7 @@ private:
         std::shared_future<SharedSnapshot> result;
     };
 
-    std::optional<PendingBoundary> boundary(std::int64_t newestKey, const std::optional<std::string>& storeUUID) const;
+    std::optional<PendingBoundary> boundary(std::int64_t newestKey, const std::optional<std::string>& storeUUID);
     bool requestFacts(const BrowseBackup& newest);
     std::vector<BrowseChange> filteredChanges(const SharedSnapshot& snapshot, const ChangeQuery& query,
         const IndexCoverage::Locations& locations, const Context& context);
@@ -69,6 +69,9 @@ private:
     const BrowserInputs& inputs_;
     TimeCache& times_;
     const std::shared_ptr<PendingTracker> tracker_; // shared with the jobs on the facts queue
+
+    std::mutex estimateLock_;
+    std::optional<PendingBoundary> estimate_; // the last one that began at an older backup
 
     std::mutex workersLock_;
     std::list<Worker> workers_;

@@ -28,15 +28,12 @@ const Destination* holder(const std::vector<Destination>& destinations, std::int
     return found == destinations.end() ? nullptr : &*found;
 }
 
-/// This computer's destination with the latest backup; of several the first.
+/// The destination with the latest backup; of several the first.
 const Destination* latest(const std::vector<Destination>& destinations)
 {
-    const Destination* latest = nullptr;
-    for (const Destination& destination : destinations) {
-        if (!destination.isForeign && (!latest || latest->currentDates.back() < destination.currentDates.back()))
-            latest = &destination;
-    }
-    return latest;
+    const auto found = std::ranges::max_element(
+        destinations, {}, [](const Destination& destination) { return destination.currentDates.back(); });
+    return found == destinations.end() ? nullptr : &*found;
 }
 
 } // namespace
@@ -127,14 +124,12 @@ bool ChangeIndexStore::storeDestinationTags(const MergedBackupList& list, Time n
 }
 
 /// Until now the index followed one destination. Its newest change set tells which one; the backups of all change sets
-/// are taken for that destination's unless another one lists them. Of a destination that became another computer's,
-/// only these are this computer's.
+/// are taken for that destination's unless another one lists them.
 void ChangeIndexStore::tagKnownBackups(const Writing& writing, const MergedBackupList& list, Time now)
 {
     const auto [keys, newest] = setEndKeys();
     std::vector<Destination> destinations = list.destinations;
     std::erase_if(destinations, [](const Destination& destination) { return destination.currentDates.empty(); });
-    std::ranges::stable_partition(destinations, [](const Destination& destination) { return !destination.isForeign; });
     const Destination* owner = newest ? holder(destinations, *newest) : nullptr;
     if (!owner)
         owner = latest(destinations);
@@ -150,12 +145,10 @@ void ChangeIndexStore::tagKnownBackups(const Writing& writing, const MergedBacku
     };
     for (const std::int64_t key : keys) {
         const Destination* destination = holder(destinations, key);
-        tag(key, destination ? *destination : *owner, destination && destination->isForeign);
+        tag(key, destination ? *destination : *owner, false);
     }
-    if (!owner->isForeign) {
-        for (const Time date : owner->currentDates)
-            tag(epochKey(date), *owner, true);
-    }
+    for (const Time date : owner->currentDates)
+        tag(epochKey(date), *owner, true);
     for (const Destination& destination : destinations)
         addDestination(writing, destination.id, now);
 }

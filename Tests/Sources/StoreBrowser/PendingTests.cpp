@@ -81,9 +81,14 @@ TEST_F(NotBackedUpTest, CountsOnlyWhatTheNewestBackupCannotHold)
     listed.with([&](auto& dates) { dates.insert(date(3)); });
     create(350, "after the backup.txt");
     EXPECT_EQ(browser.pendingSummary({}), std::nullopt);
-    index.write({date(3) - 30, 335, eventStore});
+    index.write({date(3) - 30, 322, eventStore});
+    index.write({date(3) + 20, 310, eventStore}); // while the clock was ahead
     index.write({date(3) + 30, 340, eventStore});
-    EXPECT_EQ(browser.pendingSummary({}), (PendingSummary{date(3), {.documents = 1, .mayBeIncomplete = true}}));
+    const PendingSummary afterThird{date(3), {.documents = 1, .mayBeIncomplete = true}};
+    EXPECT_EQ(browser.pendingSummary({}), afterThird);
+    index.write({date(3) + 3600, 355, eventStore});
+    index.write({date(3) + 4 * platform::durations::day, 360, eventStore});
+    EXPECT_EQ(browser.pendingSummary({}), afterThird) << "though samples are kept for three days only";
 }
 
 TEST_F(NotBackedUpTest, LevelsReuseOnlyARecentSnapshotOfTheSameBackup)
