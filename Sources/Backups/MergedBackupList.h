@@ -70,9 +70,12 @@ struct MergedBackupList {
     static MergedBackupList build(
         const std::vector<TMDestination>& destinations, const std::optional<DestinationTags>& tags, platform::Time now);
 
-    /// Like `build`, from Time Machine's preferences file and the tags in `index`, if there is one. With
-    /// `toleratesMissingTags` an index whose tags can't be read counts as one without, unless it is known to have some.
-    /// Throws what the reading of the file, its parser or the index throws.
+    /// With the tags in `index`, if there is one. With `toleratesMissingTags` an index whose tags can't be read counts
+    /// as one without, unless it is known to have some. Throws what the index throws.
+    static MergedBackupList build(const std::vector<TMDestination>& destinations, ChangeIndexStore* index,
+        platform::Time now, bool toleratesMissingTags);
+
+    /// The same from Time Machine's preferences file. Throws also what the reading of the file or its parser throws.
     static MergedBackupList fromPreferencesFile(
         const std::string& path, ChangeIndexStore* index, platform::Time now, bool toleratesMissingTags);
 

@@ -39,10 +39,18 @@ ScanBackupList ScanBackupList::read(const std::string& preferences, ChangeIndexS
 {
     const std::string bytes = platform::files::read(preferences);
     std::vector<TMDestination> destinations = TMPreferences::parse(bytes);
-    const auto merged = MergedBackupList::build(destinations, index ? index->loadDestinationTags() : std::nullopt, now);
-    std::erase_if(destinations, &TMDestination::isForeign);
+    const auto merged = MergedBackupList::build(destinations, index, now, false);
 
     ScanBackupList list;
+    const std::vector<std::int64_t> mergedKeys = MergedBackupList::keys(merged.points);
+    list.mergedKeys.insert(mergedKeys.begin(), mergedKeys.end());
+    for (TMDestination& destination : destinations) {
+        if (destination.isForeign) // what the index has of it is still this computer's
+            std::erase_if(destination.backupDates,
+                [&](platform::Time date) { return !list.mergedKeys.contains(epochKey(date)); });
+    }
+    std::erase_if(destinations,
+        [](const TMDestination& destination) { return destination.isForeign && destination.backupDates.empty(); });
     const auto current = std::ranges::max_element(destinations, std::less<>(), newestBackup); // the first of equal ones
     if (current != destinations.end()) {
         list.destinationID = current->id;
@@ -59,8 +67,6 @@ ScanBackupList ScanBackupList::read(const std::string& preferences, ChangeIndexS
         else if (list.knownDestinations)
             list.knownDestinations->insert(destination.id);
     }
-    const std::vector<std::int64_t> mergedKeys = MergedBackupList::keys(merged.points);
-    list.mergedKeys.insert(mergedKeys.begin(), mergedKeys.end());
     list.schedule = readSchedule(bytes);
     return list;
 }

@@ -124,11 +124,19 @@ bool ChangeIndexStore::storeDestinationTags(const MergedBackupList& list, Time n
 }
 
 /// Until now the index followed one destination. Its newest change set tells which one; the backups of all change sets
-/// are taken for that destination's unless another one lists them.
+/// are taken for that destination's unless another one lists them. Of a destination that became another computer's,
+/// only the held backups are this computer's.
 void ChangeIndexStore::tagKnownBackups(const Writing& writing, const MergedBackupList& list, Time now)
 {
     const auto [keys, newest] = setEndKeys();
     std::vector<Destination> destinations = list.destinations;
+    for (Destination& destination : destinations) {
+        if (!destination.isForeign)
+            continue;
+        destination.currentDates.clear();
+        for (const std::int64_t key : destination.heldKeys)
+            destination.currentDates.push_back({static_cast<double>(key)});
+    }
     std::erase_if(destinations, [](const Destination& destination) { return destination.currentDates.empty(); });
     const Destination* owner = newest ? holder(destinations, *newest) : nullptr;
     if (!owner)

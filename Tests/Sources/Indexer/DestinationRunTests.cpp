@@ -36,7 +36,7 @@ protected:
         const std::vector<std::int64_t>& home, const std::vector<std::int64_t>& work, bool accepts = true)
     {
         const MergedBackupList list = MergedBackupList::build(
-            {destination("home", home), destination("work", work)}, indexer.store->loadDestinationTags(), now);
+            {destination("home", home), destination("work", work)}, indexer.store.get(), now, false);
         listed.clear();
         for (const MergedBackupList::Point& point : list.points) {
             BackupPoint& made = listed.emplace_back(backup((point.key() - key(0)) / hour));

@@ -1,9 +1,13 @@
+#include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
 #include "Sources/Backups/TimeMachine/TMUtil.h"
+#include "Sources/Index/Store/ChangeIndexStore.h"
 #include "Sources/Scanner/BackupScannerConfiguration.h"
 #include "Sources/Scanner/BackupScannerStatus.h"
 #include "Sources/Scanner/Pairs/BackupScanPlan.h"
 #include "Sources/Scanner/Pairs/PairCheckFailures.h"
+#include "Sources/Scanner/ScanBackupList.h"
+#include "Tests/Support/TestFolder.h"
 
 #include <gmock/gmock.h>
 
@@ -29,6 +33,26 @@ ChangeSetRecord record(std::int64_t older, std::int64_t newer, Status status, Me
     made.note = note;
     made.builtAt = {builtAt};
     return made;
+}
+
+// MARK: The list
+
+/// Its scans are then not given up.
+TEST(ScanBackupList, KeepsOfAnotherComputersBackupsThoseThatTheIndexKnew)
+{
+    using namespace platform;
+    const TestFolder folder;
+    const PropertyDictionary disk{{"DestinationID", "A"}, {"BelongsToOtherComputer", true},
+        {"SnapshotDates", PropertyArray{Time{100}, Time{200}, Time{300.5}, Time{400}}}};
+    files::writeAtomically(
+        folder / "preferences", PropertyList(PropertyDictionary{{"Destinations", PropertyArray{disk}}}).binary());
+    const std::unique_ptr<ChangeIndexStore> index = ChangeIndexStore::inMemory();
+    EXPECT_EQ(ScanBackupList::read(folder / "preferences", index.get(), {1000}).destinationID, std::nullopt);
+
+    index->replaceSet(record(200, 300, Status::complete), {});
+    const ScanBackupList list = ScanBackupList::read(folder / "preferences", index.get(), {1000});
+    EXPECT_EQ(list.destinationID, "A");
+    EXPECT_THAT(list.dates, ElementsAre(Time{100}, Time{200}, Time{300.5})) << "the last one is the other computer's";
 }
 
 // MARK: The plan
