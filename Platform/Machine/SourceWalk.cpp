@@ -6,11 +6,16 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Exclusions.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 
 namespace platform::timemachine {
 namespace {
+
+/// A large file, such as an encrypted container, may change every hour and keep its date. To compare it with the
+/// version in each backup would take hours.
+constexpr std::size_t mostComparedVersions = 2;
 
 std::unordered_map<std::string_view, CopyRecord::Item> itemsByPath(const CopyRecord* record)
 {
@@ -107,28 +112,35 @@ std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::Fol
 SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const Item& item, bool comparesContents)
 {
     Match match;
-    bool hasSameDate = false; // whether an earlier copy has the item with the same modification time
+    std::vector<ino_t> others; // versions of the item's size, date and mode that aren't known to have its contents
+    nlink_t latestLinks = 0;
     const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
+        const bool isLatest = &copy == &earlier_.front();
         std::optional<EarlierCopy::File> file = copy.find(path);
-        hasSameDate =
-            hasSameDate || (file && inNanoseconds(file->status.st_mtim) == inNanoseconds(item.status.st_mtim));
-        if (!file || !hasMetadataOf(file->status, item.status))
+        if (file && isLatest && path == item.earlierPath)
+            latestLinks = file->status.st_nlink;
+        if (!file || !hasMetadataOf(file->status, item.status) || std::ranges::count(others, file->status.st_ino) > 0)
             return false;
         if (isProven || (comparesContents && hasKnownContentsOf(*file, folder, name, item.status))) {
-            match = {.file = std::move(file)};
+            match.file = std::move(file);
             return true;
         }
+        others.push_back(file->status.st_ino);
         match.isOpen = !comparesContents;
-        match.hasOtherContents = match.hasOtherContents || &copy == &earlier_.front();
+        match.hasOtherContents = match.hasOtherContents || isLatest;
         return false;
     };
     if (matches(earlier_.front(), item.earlierPath, item.isUnchanged) ||
         (!item.movedFrom.empty() && matches(earlier_.front(), item.movedFrom, false)))
         return match;
-    // A file that a copy has under the same date, but with other contents or another mode, has changed without a new
-    // date. It hasn't come back, and comparing it with each older version would take long.
-    for (std::size_t further = 1; further < earlier_.size() && !hasSameDate; ++further) {
-        if (!earlier_[further].isOlderThan(item.status) && matches(earlier_[further], copyPath_, false))
+    // Where the latest copy's file has a link in each copy that could hold the item, there is no other version. This
+    // spares a search for every file whose mode has changed.
+    const auto couldHoldIt = [&](const EarlierCopy& copy) { return !copy.isOlderThan(item.status); };
+    if (latestLinks >= item.status.st_nlink * static_cast<nlink_t>(std::ranges::count_if(earlier_, couldHoldIt)))
+        return match;
+    const std::size_t mostOthers = comparesContents ? mostComparedVersions : 1;
+    for (std::size_t further = 1; further < earlier_.size() && !match.file && others.size() < mostOthers; ++further) {
+        if (couldHoldIt(earlier_[further]) && matches(earlier_[further], copyPath_, false))
             match.further = &copy_.furtherEarlier[further - 1];
     }
     return match;

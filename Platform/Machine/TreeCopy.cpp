@@ -199,15 +199,15 @@ private:
     {
         CopyRecord::Item made = recordOf(item.status, item.identity);
         const SourceWalk::Match earlier = walk_.findEarlier(source, name, item);
-        if (earlier.file && ::linkat(earlier.file->folder, earlier.file->name.c_str(), target, name, 0) == 0)
-            return made;
-        willWrite(bytesOfAnItem);
-        if (S_ISLNK(item.status.st_mode))
-            copyLink(source, target, name, item.status);
-        else
-            made = copyFile(source, target, name, item.identity);
+        if (!earlier.file || ::linkat(earlier.file->folder, earlier.file->name.c_str(), target, name, 0) != 0) {
+            willWrite(bytesOfAnItem);
+            if (S_ISLNK(item.status.st_mode))
+                copyLink(source, target, name, item.status);
+            else
+                made = copyFile(source, target, name, item.identity);
+            ++result_.progress.copiedFiles;
+        }
         made.hasOtherContents = earlier.hasOtherContents;
-        ++result_.progress.copiedFiles;
         return made;
     }
 

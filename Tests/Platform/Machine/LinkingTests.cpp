@@ -137,10 +137,37 @@ TEST_F(Linking, FollowsNoNoteOutOfTheEarlierCopy)
     EXPECT_EQ(info(live).links, 1);
 }
 
-/// An encrypted container may keep its date and size. To compare it with the version in each backup would take hours.
-TEST_F(Linking, ComparesAFileThatKeepsItsDateWithTheLatestBackupOnly)
+/// "chmod -R", or a tool that keeps the dates, changes files that then come back. They are more than are looked up one
+/// by one.
+TEST_F(Linking, FindsFilesThatComeBackAndNeverChangedTheirDate)
 {
-    for (const char* contents : {"one", "two"}) {
+    constexpr int count = 20;
+    const auto writePictures = [&](const char* contents) {
+        for (int picture = 0; picture < count; ++picture)
+            write(concat("Pictures/", picture), contents);
+    };
+    const auto setMode = [&](mode_t mode) { ASSERT_EQ(::chmod(machine.path("script").c_str(), mode), 0); };
+    writePictures("picture");
+    write("script", "text");
+    ASSERT_EQ(::link(machine.path("script").c_str(), machine.path("same script").c_str()), 0);
+    setMode(0600);
+    machine.backUp();
+    writePictures("PICTURE");
+    setMode(0700);
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, count + 1);
+    machine.backUp();
+    writePictures("picture");
+    setMode(0600);
+    const PracticeBackup after = machine.backUp();
+    EXPECT_EQ(after.progress.copiedFiles, 0);
+    EXPECT_EQ(after.read("Pictures/1"), "picture");
+}
+
+/// An encrypted container may change every hour and keep its date. To compare it with the version in each backup would
+/// take hours.
+TEST_F(Linking, ComparesAFileWithTwoVersionsAtMost)
+{
+    for (const char* contents : {"one", "two", "six"}) {
         write("container", contents);
         machine.backUp();
     }
