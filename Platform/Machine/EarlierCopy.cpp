@@ -47,20 +47,32 @@ EarlierCopy::EarlierCopy(const std::string& root, std::string home)
 std::optional<EarlierCopy::File> EarlierCopy::find(std::string_view path)
 {
     const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
-    if (root_ && folderPath_ != path.substr(0, nameStart)) {
-        folderPath_ = path.substr(0, nameStart);
-        const bool isElsewhere = home_ != homeHere_ && folderPath_->starts_with(home_ + "/");
-        const bool isMissing = !missingFolder_.empty() && folderPath_->starts_with(missingFolder_);
-        folder_ = isMissing ? Descriptor()
-                            : disks::openFolderBelow(root_.get(),
-                                  isElsewhere ? homeHere_ + folderPath_->substr(home_.size()) : *folderPath_);
-        if (!folder_ && !isMissing)
-            missingFolder_ = *folderPath_;
-    }
+    enter(path.substr(0, nameStart));
     File file{folder_.get(), std::string(path.substr(nameStart)), {}};
     if (!folder_ || ::fstatat(file.folder, file.name.c_str(), &file.status, AT_SYMLINK_NOFOLLOW) != 0)
         return std::nullopt;
     return file;
+}
+
+std::vector<disks::FolderEntry> EarlierCopy::list(std::string_view folder)
+{
+    enter(folder);
+    return folder_ ? disks::folderEntries(folder_.get()).value_or(std::vector<disks::FolderEntry>())
+                   : std::vector<disks::FolderEntry>();
+}
+
+void EarlierCopy::enter(std::string_view folder)
+{
+    if (!root_ || folderPath_ == folder)
+        return;
+    folderPath_ = folder;
+    const bool isElsewhere = home_ != homeHere_ && folderPath_->starts_with(home_ + "/");
+    const bool isMissing = !missingFolder_.empty() && folderPath_->starts_with(missingFolder_);
+    folder_ = isMissing ? Descriptor()
+                        : disks::openFolderBelow(
+                              root_.get(), isElsewhere ? homeHere_ + folderPath_->substr(home_.size()) : *folderPath_);
+    if (!folder_ && !isMissing)
+        missingFolder_ = *folderPath_;
 }
 
 } // namespace platform::timemachine

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Disks/FolderEntries.h"
 #include "Platform/Foundation/Files.h"
 
 #include <cstdint>
@@ -7,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
+#include <vector>
 
 namespace platform::timemachine {
 
@@ -21,14 +23,18 @@ public:
     bool isOlderThan(const struct stat& source) const { return made_ < source.st_mtim.tv_sec; }
 
     struct File {
-        int folder; // open until the next call of `find`
+        int folder; // open until the next call of `find` or `list`
         std::string name;
         struct stat status;
     };
     /// The item at a relative path. A symbolic link on the way counts as a miss: it could lead to the live files.
     std::optional<File> find(std::string_view path);
+    /// What the folder at a relative path with a slash at the end holds; nothing if it can't be read.
+    std::vector<disks::FolderEntry> list(std::string_view folder);
 
 private:
+    void enter(std::string_view folder);
+
     Descriptor root_;
     std::int64_t made_ = 0; // by the disk's clock, in seconds since 1970
     std::string home_;

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <numeric>
+#include <utility>
 
 namespace platform::timemachine {
 namespace {
@@ -16,6 +18,9 @@ namespace {
 /// A large file, such as an encrypted container, may change every hour and keep its date. To compare it with the
 /// version in each backup would take hours.
 constexpr std::size_t mostComparedVersions = 2;
+
+/// How much of a folder is listed in the time that one file's look-up takes.
+constexpr off_t listedBytesPerLookUp = 512;
 
 std::unordered_map<std::string_view, CopyRecord::Item> itemsByPath(const CopyRecord* record)
 {
@@ -139,11 +144,37 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
     if (latestLinks >= item.status.st_nlink * static_cast<nlink_t>(std::ranges::count_if(earlier_, couldHoldIt)))
         return match;
     const std::size_t mostOthers = comparesContents ? mostComparedVersions : 1;
-    for (std::size_t further = 1; further < earlier_.size() && !match.file && others.size() < mostOthers; ++further) {
+    for (const std::size_t further : furtherWithItem(folder)) {
+        if (match.file || others.size() == mostOthers)
+            break;
         if (couldHoldIt(earlier_[further]) && matches(earlier_[further], copyPath_, false))
             match.further = &copy_.furtherEarlier[further - 1];
     }
     return match;
+}
+
+/// The further copies to look in for the current item, an entry of the open `folder`: all of them, or once so many
+/// files were looked for that listing the folder in each copy is quicker, one for each version.
+std::vector<std::size_t> SourceWalk::furtherWithItem(int folder)
+{
+    const std::size_t nameStart = copyPath_.rfind('/') + 1;
+    if (const std::string path = copyPath_.substr(0, nameStart); further_.path != path)
+        further_ = {.path = path, .lookUpsLeft = statusOf(folder).st_size / listedBytesPerLookUp};
+    if (further_.lookUpsLeft > 0) {
+        --further_.lookUpsLeft;
+        std::vector<std::size_t> all(earlier_.size() - 1);
+        std::iota(all.begin(), all.end(), 1);
+        return all;
+    }
+    for (; further_.listed + 1 < earlier_.size(); ++further_.listed) {
+        for (const disks::FolderEntry& entry : earlier_[further_.listed + 1].list(further_.path)) {
+            Versions& versions = further_.versions[entry.name];
+            if (std::exchange(versions.last, entry.inode) != entry.inode)
+                versions.copies.push_back(further_.listed + 1);
+        }
+    }
+    const auto found = further_.versions.find(copyPath_.substr(nameStart));
+    return found == further_.versions.end() ? std::vector<std::size_t>() : found->second.copies;
 }
 
 /// What one walk has compared, the next one needn't read again.

@@ -77,6 +77,7 @@ public:
     static std::vector<disks::FolderEntry> list(int folder);
 
 private:
+    std::vector<std::size_t> furtherWithItem(int folder);
     bool hasKnownContentsOf(const EarlierCopy::File& copy, int folder, const char* name, const struct stat& status);
 
     const TreeCopy& copy_;
@@ -86,6 +87,18 @@ private:
     const bool hasLastingIdentities_;
     std::uint64_t device_ = 0;
     std::vector<EarlierCopy> earlier_; // the latest copy first
+    struct Versions {
+        std::vector<std::size_t> copies; // the newest with each version, by their places in `earlier_`
+        std::uint64_t last = 0;          // inode
+    };
+    /// A folder in all further copies.
+    struct FurtherFolder {
+        std::string path;                                   // with a slash at the end
+        off_t lookUpsLeft = 0;                              // before it is listed
+        std::size_t listed = 0;                             // copies
+        std::unordered_map<std::string, Versions> versions; // by name
+    };
+    FurtherFolder further_;
     /// By path, only where identities don't last.
     std::unordered_map<std::string_view, CopyRecord::Item> earlierItems_;
     std::unordered_map<std::string_view, CopyRecord::Item> liveItems_;
