@@ -19,7 +19,7 @@ namespace {
 /// version in each backup would take hours.
 constexpr std::size_t mostComparedVersions = 2;
 
-/// How much of a folder is listed in the time that one file's look-up takes.
+/// Looking up one file by its name takes about as long as listing this much of a folder, by the folder's own size.
 constexpr off_t listedBytesPerLookUp = 512;
 
 std::unordered_map<std::string_view, CopyRecord::Item> itemsByPath(const CopyRecord* record)
@@ -138,23 +138,24 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
     if (matches(earlier_.front(), item.earlierPath, item.isUnchanged) ||
         (!item.movedFrom.empty() && matches(earlier_.front(), item.movedFrom, false)))
         return match;
+    const auto isDecided = [&] { return match.file || match.isOpen || others.size() >= mostComparedVersions; };
     // Where the latest copy's file has a link in each copy that could hold the item, there is no other version. This
     // spares a search for every file whose mode has changed.
     const auto couldHoldIt = [&](const EarlierCopy& copy) { return !copy.isOlderThan(item.status); };
-    if (latestLinks >= item.status.st_nlink * static_cast<nlink_t>(std::ranges::count_if(earlier_, couldHoldIt)))
+    if (isDecided() ||
+        latestLinks >= item.status.st_nlink * static_cast<nlink_t>(std::ranges::count_if(earlier_, couldHoldIt)))
         return match;
-    const std::size_t mostOthers = comparesContents ? mostComparedVersions : 1;
     for (const std::size_t further : furtherWithItem(folder)) {
-        if (match.file || others.size() == mostOthers)
-            break;
         if (couldHoldIt(earlier_[further]) && matches(earlier_[further], copyPath_, false))
             match.further = &copy_.furtherEarlier[further - 1];
+        if (isDecided())
+            break;
     }
     return match;
 }
 
-/// The further copies to look in for the current item, an entry of the open `folder`: all of them, or once so many
-/// files were looked for that listing the folder in each copy is quicker, one for each version.
+/// The further copies to look in for the current item, an entry of the open `folder`. At first these are all. Once
+/// listing the folder in each copy would have been as quick, it is listed, and they are the newest with each version.
 std::vector<std::size_t> SourceWalk::furtherWithItem(int folder)
 {
     const std::size_t nameStart = copyPath_.rfind('/') + 1;
@@ -166,15 +167,19 @@ std::vector<std::size_t> SourceWalk::furtherWithItem(int folder)
         std::iota(all.begin(), all.end(), 1);
         return all;
     }
-    for (; further_.listed + 1 < earlier_.size(); ++further_.listed) {
-        for (const disks::FolderEntry& entry : earlier_[further_.listed + 1].list(further_.path)) {
-            Versions& versions = further_.versions[entry.name];
-            if (std::exchange(versions.last, entry.inode) != entry.inode)
-                versions.copies.push_back(further_.listed + 1);
+    if (further_.versions.empty()) {
+        // The copies may hold many times as many names that are long gone. They would fill the memory.
+        for (const disks::FolderEntry& entry : disks::folderEntries(folder).value_or(std::vector<disks::FolderEntry>()))
+            further_.versions.try_emplace(entry.name);
+        for (std::size_t further = 1; further < earlier_.size(); ++further) {
+            for (const disks::FolderEntry& entry : earlier_[further].list(further_.path)) {
+                const auto found = further_.versions.find(entry.name);
+                if (found != further_.versions.end() && std::exchange(found->second.last, entry.inode) != entry.inode)
+                    found->second.copies.push_back(further);
+            }
         }
     }
-    const auto found = further_.versions.find(copyPath_.substr(nameStart));
-    return found == further_.versions.end() ? std::vector<std::size_t>() : found->second.copies;
+    return further_.versions[copyPath_.substr(nameStart)].copies;
 }
 
 /// What one walk has compared, the next one needn't read again.

@@ -91,12 +91,11 @@ private:
         std::vector<std::size_t> copies; // the newest with each version, by their places in `earlier_`
         std::uint64_t last = 0;          // inode
     };
-    /// A folder in all further copies.
+    /// The current folder in all further copies.
     struct FurtherFolder {
         std::string path;                                   // with a slash at the end
         off_t lookUpsLeft = 0;                              // before it is listed
-        std::size_t listed = 0;                             // copies
-        std::unordered_map<std::string, Versions> versions; // by name
+        std::unordered_map<std::string, Versions> versions; // by name; empty until it is listed
     };
     FurtherFolder further_;
     /// By path, only where identities don't last.
