@@ -163,6 +163,23 @@ TEST_F(Linking, FindsFilesThatComeBackAndNeverChangedTheirDate)
     EXPECT_EQ(after.read("Pictures/1"), "picture");
 }
 
+/// Otherwise a file that came back without an event would count as unchanged since the latest backup.
+TEST_F(Linking, NotesThatAFileLinkedToAnOlderCopyDiffersFromTheLatest)
+{
+    const std::string disk = machine.diskFolder("Backups");
+    TreeCopy copy{.source = machine.path("Notes"), .earlier = disk + "/latest", .furtherEarlier = {disk + "/older"}};
+    const auto copyTo = [&](const char* name, const char* contents) {
+        write("Notes/1", contents);
+        copy.target = paths::append(disk, name);
+        return copy.run();
+    };
+    copyTo("older", "first");
+    copyTo("latest", "FIRST");
+    const CopyResult result = copyTo("new", "first");
+    EXPECT_EQ(result.progress.copiedFiles, 0);
+    EXPECT_EQ(result.record[0].item.hasOtherContents, 1u);
+}
+
 /// An encrypted container may change every hour and keep its date. To compare it with the version in each backup would
 /// take hours.
 TEST_F(Linking, ComparesAFileWithTwoVersionsAtMost)
