@@ -1,5 +1,6 @@
 #include "Sources/Indexer/CandidateStates.h"
 
+#include "Platform/Foundation/Paths.h"
 #include "Sources/Indexer/StateInference.h"
 
 #include <algorithm>
@@ -54,8 +55,12 @@ void CandidateStates::findOlderStates()
             continue;
         if (const std::optional<ItemState> state = olderFromEvents(*candidate))
             candidate->older = State{*state, StateBasis::flags};
-        else if (candidate->isOnlyListed())
-            candidate->older = State{ItemState::file, StateBasis::assumed};
+    }
+    for (ChangeCandidate& candidate : candidates_) { // folders come before what they hold
+        if (candidate.older)
+            continue;
+        if (const std::optional<ItemState> state = olderByGuess(candidate))
+            candidate.older = State{*state, StateBasis::assumed};
     }
 }
 
@@ -201,6 +206,48 @@ std::optional<ItemState> CandidateStates::olderFromEvents(const ChangeCandidate&
         window_.timeline.folderAboveChanged(candidate.path, window_.lower, candidate.first->eventID))
         return std::nullopt;
     return StateInference::olderState(candidate.first->kind);
+}
+
+/// A rename's old path was taken. Its new path was free, unless a program saved a document there.
+std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& candidate) const
+{
+    if (candidate.isOnlyListed())
+        return ItemState::file;
+    const EventTimeline& timeline = window_.timeline;
+    const EventTimeline::Event* const first = candidate.first;
+    if (timeline.folderAboveChanged(candidate.path, window_.lower, first ? first->eventID : window_.upper)) {
+        const auto isNew = [&](std::string_view path) {
+            const ChangeCandidate* const folder = all_.find(path);
+            return folder && folder->older && folder->older->state == ItemState::absent;
+        };
+        return anyFolderAbove(candidate.path, isNew) ? std::optional(ItemState::absent) : std::nullopt;
+    }
+    if (!first || !containsAny(first->kind, Kind::renamed))
+        return std::nullopt;
+    if (const EventTimeline::Event* const source = timeline.renameSource(*first))
+        return wasSavedFrom(candidate, *source) ? ItemState::file : ItemState::absent;
+    const auto next = timeline.events(first->eventID, first->eventID + 1);
+    if (next.empty() || timeline.renameSource(next.front()) != first)
+        return std::nullopt;
+    return containsAny(first->kind, Kind::directory) ? ItemState::directory : ItemState::file;
+}
+
+bool CandidateStates::wasSavedFrom(const ChangeCandidate& candidate, const EventTimeline::Event& source) const
+{
+    const EventTimeline& timeline = window_.timeline;
+    const EventTimeline::Event* const next = timeline.firstEvent(candidate.path, candidate.first->eventID);
+    const bool isSwap = next && containsAny(next->kind, Kind::renamed) && !timeline.renameSource(*next) &&
+                        next->fileID() != source.fileID();
+    if (isSwap)
+        return true;
+    const ChangeCandidate* const written = all_.find(timeline.path(source.path));
+    if (!written || !written->wasCreated() || written->isDirectory())
+        return false;
+    const std::string& path = candidate.path;
+    const bool isNamedAfterIt = written->path.size() == path.size() + 7 && written->path.starts_with(path + '.');
+    // A browser's download has a temporary name, then this one, and then its own.
+    return !path.ends_with(".crdownload") &&
+           (isNamedAfterIt || ChangeSetBuilder::isTemporaryName(platform::paths::lastComponent(written->path)));
 }
 
 std::optional<ChangeCandidate::State> CandidateStates::newerFromEvents(ChangeCandidate& candidate)

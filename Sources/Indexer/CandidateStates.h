@@ -14,7 +14,7 @@ class CandidateStates {
 public:
     CandidateStates(const ChangeSetBuilder& builder, const SetWindow& window, const KnownStates& known,
         ChangeCandidates& candidates)
-        : builder_(builder), window_(window), known_(known), candidates_(candidates.list)
+        : builder_(builder), window_(window), known_(known), all_(candidates), candidates_(candidates.list)
     {}
 
     void find();
@@ -44,12 +44,16 @@ private:
     std::optional<State> olderFromBackup(const ChangeCandidate& candidate) const;
     std::optional<State> newerFromBackup(const ChangeCandidate& candidate) const;
     std::optional<ItemState> olderFromEvents(const ChangeCandidate& candidate) const;
+    std::optional<ItemState> olderByGuess(const ChangeCandidate& candidate) const;
+    /// Whether the path's first event, a rename from `source`, is how a program saved a document.
+    bool wasSavedFrom(const ChangeCandidate& candidate, const EventTimeline::Event& source) const;
     std::optional<State> newerFromEvents(ChangeCandidate& candidate);
     bool isPlaceholderNow(ChangeCandidate& candidate);
 
     const ChangeSetBuilder& builder_;
     const SetWindow& window_;
     const KnownStates& known_;
+    const ChangeCandidates& all_;
     std::vector<ChangeCandidate>& candidates_;
     std::int64_t newerPrefetched_ = 0;
 };

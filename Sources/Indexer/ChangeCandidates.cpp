@@ -34,8 +34,10 @@ void add(const EventTimeline::Event& event, const SetWindow& window, ChangeCandi
         candidate.first = &event;
     candidate.last = &event;
     if (containsAny(event.kind, Kind::renamed)) {
-        if (!candidate.firstRename)
+        if (!candidate.firstRename) {
             candidate.firstRename = &event;
+            candidate.firstMovedID = event.fileID();
+        }
         candidate.lastRename = &event;
         ++candidate.renameRecords;
     }

@@ -40,9 +40,10 @@ struct ChangeCandidate {
     const EventTimeline::Event* firstRename = nullptr;
     const EventTimeline::Event* lastRename = nullptr;
     std::int64_t renameRecords = 0;
-    std::optional<std::uint64_t> fileID; // of the item that was there last
-    bool wasMovedOut = false;            // a folder left the volume from here with all it held
-    bool inOlderBracket = false;         // an event lies where the backup's boundary is only estimated
+    std::optional<std::uint64_t> fileID;       // of the item that was there last
+    std::optional<std::uint64_t> firstMovedID; // the file ID of the first rename
+    bool wasMovedOut = false;                  // a folder left the volume from here with all it held
+    bool inOlderBracket = false;               // an event lies where the backup's boundary is only estimated
     bool inNewerBracket = false;
     ChangeEntry::Evidence evidence = ChangeEntry::Evidence::none;
 
@@ -52,6 +53,11 @@ struct ChangeCandidate {
     bool isLeftOut = false;       // unchanged on this computer since the newer backup, which lacks it
     std::optional<FileStat> stat; // the live item's, once it was looked up
 
+    bool wasCreated() const
+    {
+        return first && containsAny(first->kind, ChangeEvent::Kind::created) &&
+               !containsAny(first->kind, ChangeEvent::Kind::removed);
+    }
     bool isDirectory() const { return containsAny(kinds, ChangeEvent::Kind::directory); }
     /// For a path that is a folder in both backups: whether a folder was moved from or to it in between. A folder's
     /// contents move without events, and what happens to them elsewhere has other paths, so they may be anything now.

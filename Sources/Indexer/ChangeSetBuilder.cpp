@@ -59,12 +59,6 @@ std::optional<ChangeEntry> entryOf(const ChangeCandidate& candidate, Change chan
     return entry;
 }
 
-bool wasCreated(const ChangeCandidate& candidate)
-{
-    return candidate.first && containsAny(candidate.first->kind, Kind::created) &&
-           !containsAny(candidate.first->kind, Kind::removed);
-}
-
 bool hasTemporaryName(const std::string& path)
 {
     return ChangeSetBuilder::isTemporaryName(platform::paths::lastComponent(path));
@@ -78,18 +72,21 @@ bool isRenamed(const ChangeEntry& entry, Change change)
 /// A removed path under which a program wrote a document before it gave it its name.
 bool isTemporarySource(const ChangeEntry& entry, const ChangeCandidate& candidate)
 {
-    return !entry.olderState && wasCreated(candidate) && candidate.renameRecords == 1 && hasTemporaryName(entry.path);
+    return !entry.olderState && candidate.wasCreated() && candidate.renameRecords == 1 && hasTemporaryName(entry.path);
 }
 
 void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
 {
-    std::unordered_map<std::uint64_t, const std::string*> sources;
+    std::unordered_map<std::uint64_t, const ChangeCandidate*> sources; // the earliest place of each item
     for (const ChangeEntry& entry : entries) {
         if (!isRenamed(entry, Change::removed))
             continue;
         const ChangeCandidate* candidate = candidates.find(entry.path);
-        if (candidate->fileID && !isTemporarySource(entry, *candidate))
-            sources.emplace(*candidate->fileID, &entry.path);
+        if (!candidate->fileID || !candidate->lastRename || isTemporarySource(entry, *candidate))
+            continue;
+        const ChangeCandidate*& source = sources.try_emplace(*candidate->fileID, candidate).first->second;
+        if (candidate->lastRename->eventID < source->lastRename->eventID)
+            source = candidate;
     }
     if (sources.empty())
         return;
@@ -103,39 +100,18 @@ void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candid
         };
         auto source = sourceOf(candidate.fileID);
         // Saving a document gives its name to a new file.
-        if (source == sources.end() && candidate.firstRename && !containsAny(candidate.kinds, Kind::removed))
-            source = sourceOf(candidate.firstRename->fileID());
+        if (source == sources.end() && !containsAny(candidate.kinds, Kind::removed))
+            source = sourceOf(candidate.firstMovedID);
         const auto cameAlong = [&](std::string_view folder) {
             const auto moved = movedFolders.find(folder);
-            return moved != movedFolders.end() && *source->second == moved->second + entry.path.substr(folder.size());
+            return moved != movedFolders.end() &&
+                   source->second->path == moved->second + entry.path.substr(folder.size());
         };
         if (source == sources.end() || anyFolderAbove(entry.path, cameAlong))
             continue;
-        entry.movedFrom = *source->second;
+        entry.movedFrom = source->second->path;
         if (entry.isDirectory)
             movedFolders.emplace(entry.path, *entry.movedFrom);
-    }
-}
-
-/// Programs save a document by giving a new file its name. Where nobody knows whether the document was there before, a
-/// file that was renamed into place counts as changed, unless it had another name that somebody gave it.
-void findReplaced(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
-{
-    std::unordered_map<std::uint64_t, std::vector<const std::string*>> createdAs;
-    for (const ChangeCandidate& candidate : candidates.list) {
-        if (candidate.fileID && wasCreated(candidate) && !hasTemporaryName(candidate.path))
-            createdAs[*candidate.fileID].push_back(&candidate.path);
-    }
-    const auto hadOtherName = [&](const std::string& path) {
-        const std::optional<std::uint64_t> fileID = candidates.find(path)->fileID;
-        const auto names = fileID ? createdAs.find(*fileID) : createdAs.end();
-        return names != createdAs.end() &&
-               std::ranges::any_of(names->second, [&](const std::string* name) { return *name != path; });
-    };
-    for (ChangeEntry& entry : entries) {
-        if (isRenamed(entry, Change::added) && !entry.olderState && !entry.isDirectory && !entry.movedFrom &&
-            !hadOtherName(entry.path))
-            entry.change = Change::modified;
     }
 }
 
@@ -287,7 +263,6 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
     result.excluded += dropExcluded(result.entries, candidates, *this, window);
     findMoves(result.entries, candidates);
     result.entries = dropInsideUnits(std::move(result.entries));
-    findReplaced(result.entries, candidates);
     return result;
 }
 

@@ -89,6 +89,16 @@ const EventTimeline::Event* EventTimeline::firstEvent(std::string_view path, std
     return place == found->events.end() ? nullptr : &sorted_[*place];
 }
 
+const EventTimeline::Event* EventTimeline::renameSource(const Event& event) const
+{
+    if (!containsAny(event.kind, Kind::renamed) || &event == sorted_.data())
+        return nullptr;
+    const Event* const source = &event - 1;
+    const bool isSource = containsAny(source->kind, Kind::renamed) && source->eventID + 1 == event.eventID &&
+                          source->path != event.path && event.fileID() && source->fileID() == event.fileID();
+    return isSource ? source : nullptr;
+}
+
 bool EventTimeline::changedAfter(std::string_view path, std::uint64_t id) const
 {
     if (id < lowerExclusive_ || id > head_)

@@ -2,8 +2,9 @@
 
 #include "Sources/Base/JournalPath.h"
 #include "Sources/Base/PathTree.h"
+#include "Sources/Indexer/FolderMoves.h"
+#include "Sources/Indexer/StateInference.h"
 
-#include <map>
 #include <unordered_map>
 
 namespace corvane {
@@ -61,75 +62,32 @@ bool wasOnlyRenamed(const ChangeCandidate& folder)
     return folder.renameRecords == 1 && !containsAny(folder.kinds, Kind::created | Kind::removed);
 }
 
-/// Where the folders of a window were moved.
-class FolderMoves {
-public:
-    explicit FolderMoves(const SetWindow& window) : timeline_(window.timeline)
-    {
-        const EventTimeline::Event* source = nullptr;
-        for (const EventTimeline::Event& event : timeline_.events(window.lower, window.upper)) {
-            if (!containsAll(event.kind, Kind::renamed | Kind::directory))
-                continue;
-            // Both paths of one rename come right behind one another, the old one first.
-            const bool isDestination =
-                source && source->eventID + 1 == event.eventID && source->fileID() == event.fileID();
-            if (isDestination)
-                moves_[timeline_.path(source->path)].emplace(event.eventID, event.path);
-            source = isDestination ? nullptr : &event;
-        }
-    }
-
-    bool isEmpty() const { return moves_.empty(); }
-
-    /// Where an item ended up that was at `path` when event `since` happened.
-    std::string lastPath(std::string path, std::uint64_t since) const
-    {
-        for (;;) {
-            const std::pair<const std::uint64_t, EventTimeline::PathID>* next = nullptr;
-            std::size_t length = 0; // of the folder that was moved next
-            anyFolderAbove(path, [&](std::string_view folder) {
-                const auto moves = moves_.find(folder);
-                if (moves == moves_.end())
-                    return false;
-                const auto move = moves->second.upper_bound(since);
-                if (move != moves->second.end() && (!next || move->first < next->first)) {
-                    next = &*move;
-                    length = folder.size();
-                }
-                return false;
-            });
-            if (!next)
-                return path;
-            path = timeline_.path(next->second) + path.substr(length);
-            since = next->first;
-        }
-    }
-
-private:
-    using Moves = std::map<std::uint64_t, EventTimeline::PathID>; // the new paths by event
-
-    const EventTimeline& timeline_;
-    PathMap<Moves> moves_; // by the old path
-};
-
 } // namespace
 
 void followIntoMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
 {
-    const FolderMoves moves(window);
+    const EventTimeline& timeline = window.timeline;
+    FolderMoves moves;
+    for (const EventTimeline::Event& event : timeline.events(window.lower, window.upper)) {
+        if (!containsAll(event.kind, Kind::renamed | Kind::directory))
+            continue;
+        if (const EventTimeline::Event* source = timeline.renameSource(event))
+            moves.add(timeline.path(source->path), timeline.path(event.path), event.eventID);
+    }
     if (moves.isEmpty())
         return;
     PathMap<ChangeCandidate> found;
     for (const ChangeCandidate& candidate : candidates.list) {
-        if (!candidate.lastRename)
+        const bool hasArrived = candidate.lastRename && timeline.renameSource(*candidate.lastRename);
+        if (!hasArrived || StateInference::newerState(candidate.last->kind) == ItemState::absent)
             continue;
         std::string path = moves.lastPath(candidate.path, candidate.lastRename->eventID);
         if (path == candidate.path || !JournalPath::isDescendant(path, window.scope))
             continue;
         if (const ChangeCandidate* known = candidates.find(path)) { // it has changed there
-            if (known->fileID == candidate.fileID)
-                candidates.list[static_cast<std::size_t>(known - candidates.list.data())].evidence |=
-                    ChangeEntry::Evidence::rename;
+            ChangeCandidate& changed = candidates.list[static_cast<std::size_t>(known - candidates.list.data())];
+            changed.evidence |= ChangeEntry::Evidence::rename;
+            changed.firstMovedID = candidate.firstMovedID;
             continue;
         }
         ChangeCandidate& moved = found.try_emplace(path, candidate).first->second;

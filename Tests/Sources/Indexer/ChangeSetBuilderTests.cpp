@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 namespace corvane {
 namespace {
 
@@ -171,8 +173,167 @@ TEST_F(ChangeSetBuilderTest, MovesAreFollowedByTheirFileIDs)
 
     builder.backupContents = nullptr;
     EXPECT_THAT(told(build(events).entries), ElementsAre("removed? /Users/A/", "added? /Users/B/ from /Users/A",
-                                                 "removed? /Users/from", "modified? /Users/to"))
-        << "a folder's old path tells of the new one; a file may have replaced another";
+                                                 "removed? /Users/from", "added? /Users/to from /Users/from"));
+}
+
+/// What programs and people do with the files of a folder, as the event service reports it.
+class Desk {
+public:
+    Desk()
+    {
+        for (const char* path : {"letter", "plan", "Old/", "Old/bill", "Work/"})
+            add(path);
+        events.clear();
+    }
+
+    /// "new a, edit a, mv a b, rm a, swap a b". A folder's name ends with a slash.
+    void run(const std::string& script)
+    {
+        std::istringstream steps(script);
+        for (std::string step; std::getline(steps >> std::ws, step, ',');) {
+            std::istringstream words(step);
+            std::string what;
+            std::string path;
+            std::string to;
+            words >> what >> path >> to;
+            if (what == "new") {
+                add(path);
+            } else if (what == "edit") {
+                tell(path, Kind::modified);
+            } else if (what == "rm") {
+                tell(path, Kind::removed);
+                items.erase(path);
+            } else if (what == "mv") {
+                move(path, to);
+            } else if (what == "swap") {
+                tellMove(path, to);
+                tellMove(to, path);
+                std::swap(items.at(path), items.at(to));
+            }
+        }
+    }
+
+    static std::string fullPath(const std::string& path)
+    {
+        return "/Users/" + (path.ends_with('/') ? path.substr(0, path.size() - 1) : path);
+    }
+
+    std::map<std::string, std::uint64_t> items; // their file IDs
+    std::vector<ChangeEvent> events;
+
+private:
+    void add(const std::string& path)
+    {
+        items[path] = ++lastFile_;
+        tell(path, Kind::created);
+    }
+    void move(const std::string& from, const std::string& to)
+    {
+        tellMove(from, to);
+        const std::map<std::string, std::uint64_t> before = items;
+        for (const auto& [path, file] : before) {
+            if (path != from && !(from.ends_with('/') && path.starts_with(from)))
+                continue;
+            items.erase(path);
+            items[to + path.substr(from.size())] = file;
+        }
+    }
+    void tellMove(const std::string& from, const std::string& to)
+    {
+        const std::uint64_t file = items.at(from);
+        tell(from, Kind::renamed, file);
+        tell(to, Kind::renamed, file);
+    }
+    void tell(const std::string& path, Kind kind, std::uint64_t file = 0)
+    {
+        ChangeEvent event =
+            testEvent(101 + events.size(), fullPath(path), path.ends_with('/') ? kind | Kind::directory : kind);
+        event.fileID = file ? file : items.at(path);
+        events.push_back(event);
+    }
+
+    std::uint64_t lastFile_ = 0;
+};
+
+TEST_F(ChangeSetBuilderTest, EverydayWorkIsToldAlikeWhetherOrNotTheBackupsCanBeRead)
+{
+    const struct {
+        const char* what;
+        const char* steps;
+        std::vector<std::string> changes;
+        std::vector<std::string> guess = {}; // where only a backup can tell
+    } cases[] = {
+        {"renamed", "mv letter reply", {"removed letter", "added reply from letter"}},
+        {"renamed and edited", "mv letter reply, edit reply", {"removed letter", "added reply from letter"}},
+        {"renamed twice", "mv letter a, mv a reply", {"removed letter", "added reply from letter"}},
+        {"names swapped by hand", "mv letter a, mv plan letter, mv a plan", {"modified letter", "modified plan"}},
+        {"filed", "mv letter Old/letter", {"added Old/letter from letter", "removed letter"}},
+        {"filed in a new folder", "new New/, mv New/ Bills/, mv letter Bills/letter",
+            {"added Bills", "added Bills/letter from letter", "removed letter"}},
+        {"filed, and the folder renamed", "mv letter Old/letter, mv Old/ New/",
+            {"added New from Old", "added New/letter from letter", "removed Old", "removed letter"}},
+        {"filed, saved, and the folder renamed",
+            "mv letter Old/letter, new Old/.tmp, mv Old/.tmp Old/letter, mv Old/ New/",
+            {"added New from Old", "added New/letter from letter", "removed Old", "removed letter"}},
+        {"filed, and saved before and after the folder was renamed",
+            "mv letter Old/letter, new Old/.tmp, mv Old/.tmp Old/letter, mv Old/ New/, new New/.tmp, "
+            "mv New/.tmp New/letter",
+            {"added New from Old", "added New/letter from letter", "removed Old", "removed letter"}},
+        {"taken out of a renamed folder", "mv Old/ New/, mv New/bill bill",
+            {"added New from Old", "removed Old", "added bill"}},
+        {"renamed over another one", "mv letter plan", {"removed letter", "modified plan"},
+            {"removed letter", "added plan from letter"}},
+        {"deleted", "rm letter", {"removed letter"}},
+        {"thrown away, and the Trash emptied", "mv letter Work/letter, rm Work/letter", {"removed letter"}},
+
+        {"saved by a text editor", "new .goutputstream-1, mv .goutputstream-1 letter", {"modified letter"}},
+        {"saved under a name of its own", "new letter.AbCdEf, mv letter.AbCdEf letter", {"modified letter"}},
+        {"saved with a copy put aside", "mv letter letter~, new letter, rm letter~", {"modified letter"}},
+        {"saved as word processors do", "new ~WRD1.tmp, mv letter ~WRL1.tmp, mv ~WRD1.tmp letter, rm ~WRL1.tmp",
+            {"modified letter"}},
+        {"the old file kept", "mv letter letter.bak, new letter", {"modified letter", "added letter.bak"}},
+        {"swapped with the new file", "new letter.new, swap letter.new letter, rm letter.new", {"modified letter"}},
+        {"saved, then renamed", "new .tmp, mv .tmp letter, mv letter reply",
+            {"removed letter", "added reply from letter"}},
+        {"saved, then deleted", "new .tmp, mv .tmp letter, rm letter", {"removed letter"}},
+        {"renamed, then saved", "mv letter reply, new .tmp, mv .tmp reply",
+            {"removed letter", "added reply from letter"}},
+        {"renamed, then saved as word processors do",
+            "mv letter reply, new ~1.tmp, mv reply ~2.tmp, mv ~1.tmp reply, rm ~2.tmp",
+            {"removed letter", "added reply from letter"}},
+
+        {"a new document", "new lu1.tmp, mv lu1.tmp report", {"added report"}, {"modified report"}},
+        {"a new document that is named later", "new Untitled, mv Untitled report", {"added report"}},
+        {"downloaded", "new x.pdf, new Ab.part, mv Ab.part x.pdf", {"added x.pdf"}},
+        {"downloaded with three names", "new .org.1, mv .org.1 x.pdf.crdownload, mv x.pdf.crdownload x.pdf",
+            {"added x.pdf"}},
+        {"downloaded, then deleted", "new .org.1, mv .org.1 x.crdownload, mv x.crdownload x, rm x", {}},
+    };
+    const Desk before;
+    for (const auto& [what, steps, changes, guess] : cases) {
+        for (const bool canRead : {true, false}) {
+            SCOPED_TRACE(testing::Message() << what << (canRead ? "" : ", with no backup to look into"));
+            Desk desk;
+            desk.run(steps);
+            files->items.clear();
+            for (const auto& [path, file] : desk.items)
+                files->add(Desk::fullPath(path), {}, path.ends_with('/') ? ItemState::directory : ItemState::file);
+            const auto backups = std::make_shared<FakeContents>();
+            for (const auto& [path, file] : before.items)
+                backups->items["1000"][Desk::fullPath(path)] =
+                    path.ends_with('/') ? ItemState::directory : ItemState::file;
+            for (const auto& [path, item] : files->items)
+                backups->items["2000"][path] = item.state;
+            builder.backupContents = canRead ? backups : nullptr;
+            std::vector<std::string> lines;
+            for (const ChangeEntry& entry : build(desk.events).entries) {
+                std::string& line = lines.emplace_back(caseName(entry.change)) += " " + entry.path.substr(7);
+                if (entry.movedFrom)
+                    line += " from " + entry.movedFrom->substr(7);
+            }
+            EXPECT_EQ(lines, canRead || guess.empty() ? changes : guess);
+        }
+    }
 }
 
 TEST_F(ChangeSetBuilderTest, WhatWasMovedIntoANewFolderIsListedBesideIt)
