@@ -62,6 +62,8 @@ private:
     {
         return events_.firstRenameID == events_.firstID && containsAny(events_.firstKind, Event::renamed);
     }
+    /// The first thing that happened here is that an item was moved here.
+    bool hasArrived() const { return startsWithRename() && evidence_.rename && !evidence_.rename->isSource; }
     bool isRelevant() const;
     /// The file here is only a placeholder now, but the same file.
     bool isOwnPlaceholder() const;
@@ -96,9 +98,7 @@ bool Inference::isOwnPlaceholder() const
 
 std::optional<PendingItem> Inference::arrivalOfPlaceholder() const
 {
-    const bool arrived = startsWithRename() && evidence_.rename && !evidence_.rename->isSource &&
-                         events_.firstRenameFileID == events_.fileID;
-    if (!arrived)
+    if (!hasArrived() || events_.firstRenameFileID != events_.fileID)
         return std::nullopt; // its content was moved to the cloud, which is no change
     PendingItem item;
     item.change.path = events_.path;
@@ -207,7 +207,7 @@ PendingItem Inference::item(const Older& older, const Verdict& verdict, bool isF
     }
     change.olderBackup = newest_;
     item.olderUnknown = !older.state && !isAnswered();
-    item.arrived = older.movedHere || (older.state == ItemState::absent && has(Event::renamed));
+    item.arrived = (hasArrived() && !isAnswered()) || (older.state == ItemState::absent && has(Event::renamed));
     item.renameInode = events_.firstRenameFileID;
     item.renameID = events_.firstRenameID;
     return item;

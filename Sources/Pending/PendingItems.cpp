@@ -1,5 +1,7 @@
 #include "Sources/Pending/PendingItems.h"
 
+#include "Sources/Indexer/FolderMoves.h"
+
 #include <utility>
 
 namespace corvane {
@@ -37,6 +39,9 @@ void PendingItems::reset()
     created_.clear();
     moved_.clear();
     emptied_.clear();
+    arrivedFolders_.clear();
+    passed_.clear();
+    followed_.clear();
     open_.clear();
     inBackup_.clear();
 }
@@ -69,8 +74,12 @@ void PendingItems::update(const Context& context)
     dropLookUpsBelowChangedFolders(context.events);
     if (clock_ != context.clock.signature())
         dirty_.insert(untimed_.begin(), untimed_.end());
+    for (const std::string& path : followed_)
+        items_.erase(path);
+    followed_.clear();
     for (const std::string& path : dirty_)
         update(path, context);
+    followIntoMovedFolders(context);
     clock_ = context.clock.signature();
     dirty_.clear();
     trimMemory(context.events);
@@ -132,7 +141,7 @@ void PendingItems::update(const std::string& path, const Context& context)
     if (!events) {
         items_.erase(path);
         existence_.erase(path);
-        for (PathSet* set : {&unknownOlder_, &mustScan_, &untimed_})
+        for (PathSet* set : {&unknownOlder_, &mustScan_, &untimed_, &arrivedFolders_, &passed_})
             set->erase(path);
         open_.erase(path);
         return;
@@ -151,6 +160,11 @@ void PendingItems::update(const std::string& path, const Context& context)
 
     PendingConclusion conclusion = concludePending(evidence, context.boundary, context.newest, context.clock);
     const std::optional<PendingItem>& item = conclusion.item;
+    const bool hasArrived = evidence.rename && !evidence.rename->isSource;
+    setMember(arrivedFolders_, path, hasArrived && containsAny(events->kinds, EventKind::directory));
+    setMember(passed_, path,
+        hasArrived && evidence.now.kind() == FileLookup::Kind::missing &&
+            !containsAny(events->lastKind, EventKind::removed));
     setMember(mustScan_, path, containsAny(events->kinds, EventKind::mustScan));
     setMember(unknownOlder_, path, item && item->olderUnknown);
     setMember(untimed_, path, item && !item->change.changedAt && events->lastSource == ChangeEvent::Source::history);
@@ -162,6 +176,39 @@ void PendingItems::update(const std::string& path, const Context& context)
         items_.insert_or_assign(path, std::move(*conclusion.item));
     else
         items_.erase(path);
+}
+
+void PendingItems::followIntoMovedFolders(const Context& context)
+{
+    if (passed_.empty() || arrivedFolders_.empty())
+        return;
+    FolderMoves moves;
+    for (const std::string& folder : arrivedFolders_) {
+        const std::optional<PathSummary> events = context.events.summary(folder);
+        if (const auto arrival = events ? rename(*events, context.journal) : std::nullopt)
+            moves.add(arrival->partner, folder, events->firstID);
+    }
+    for (const std::string& path : passed_) {
+        PendingEvidence evidence;
+        evidence.events = context.events.summary(path).value_or(PathSummary());
+        evidence.events.path = moves.lastPath(path, evidence.events.firstID);
+        if (evidence.events.path == path)
+            continue;
+        evidence.now = context.lookup(evidence.events.path);
+        evidence.rename = rename(evidence.events, context.journal);
+        std::optional<PendingItem> item =
+            concludePending(evidence, context.boundary, context.newest, context.clock).item;
+        if (!item || !item->arrived)
+            continue;
+        const auto [known, isNew] = items_.try_emplace(evidence.events.path, *item);
+        if (isNew) {
+            followed_.insert(known->first);
+        } else if (known->second.change.kind != BrowseChange::Kind::deleted) { // it has changed there
+            known->second.arrived = true;
+            known->second.renameInode = item->renameInode;
+            known->second.renameID = item->renameID;
+        }
+    }
 }
 
 std::optional<RenameHalf> PendingItems::rename(const PathSummary& events, JournalStore& journal)

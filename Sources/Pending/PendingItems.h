@@ -61,6 +61,9 @@ private:
     void dropLookUpsBelowChangedFolders(const PendingEvents& events);
     void noteCreatedAndEmptiedFolders(const PendingEvents& events);
     void update(const std::string& path, const Context& context);
+    /// Adds items for what was moved into a folder before the folder itself was moved: only their path in the old
+    /// folder has events.
+    void followIntoMovedFolders(const Context& context);
     std::optional<RenameHalf> rename(const PathSummary& events, JournalStore& journal);
     const FileLookup& lookUp(const PathSummary& events, const Lookup& lookup);
     void trimMemory(const PendingEvents& events);
@@ -73,6 +76,9 @@ private:
     PathSet created_;            // folders, since the backup
     PathSet moved_;              // moved folders, by old and by new path, and those that left and were made again
     PathSet emptied_;            // folders that have lost an item that the backup holds
+    PathSet arrivedFolders_;     // where a folder was moved to
+    PathSet passed_;             // where something was moved to that is there no more
+    PathSet followed_;           // paths without events of their own
     std::set<std::string> open_; // in the order in which they are asked for
     PathMap<std::optional<FileStat>> inBackup_;
     EventTimeMap::Signature clock_{};

@@ -79,6 +79,13 @@ protected:
                 change.kind == BrowseChange::Kind::added || change.kind == BrowseChange::Kind::deleted;
             changes[change.path] = comesOrGoes ? caseName(change.kind) : "changed";
         }
+        // What was moved into a new folder is listed beside it, though the backups differ in the folder alone.
+        std::erase_if(changes, [&](const auto& change) {
+            return anyFolderAbove(change.first, [&](std::string_view folder) {
+                const auto above = changes.find(std::string(folder));
+                return above != changes.end() && above->second == "added";
+            });
+        });
         dropBelowReplaced(changes);
         return changes;
     }
@@ -152,23 +159,40 @@ TEST_F(PendingOnMachine, AFolderThatIsMadeAgainIsNotNew)
 
 TEST_F(PendingOnMachine, KnowsWhereThingsWereMovedFrom)
 {
-    machine.write("Documents/a.txt", "one");
-    machine.write("Documents/Old/inside.txt", "two");
+    for (const char* file : {"a.txt", "bill.txt", "draft.txt", "plan.txt", "Old/inside.txt"})
+        machine.write(platform::concat("Documents/", file), "one");
     const PracticeBackup newest = machine.backUp();
+    const auto save = [&](const std::string& document) {
+        machine.write(document + ".tmp", "two");
+        machine.move(document + ".tmp", document);
+    };
     machine.move("Documents/a.txt", "Documents/b.txt");
     machine.move("Documents/b.txt", "Documents/c.txt");
+    for (const char* file : {"bill.txt", "draft.txt", "plan.txt"})
+        machine.move(platform::concat("Documents/", file), platform::concat("Documents/Old/", file));
+    save("Documents/Old/plan.txt");
+    machine.checkpoint();
+    snapshot(newest); // somebody looked in between
     machine.move("Documents/Old", "Documents/New");
-    pending(newest);
+    save("Documents/New/draft.txt");
+    machine.checkpoint();
 
-    std::map<std::string, std::string> origins;
-    for (const BrowseChange& change : snapshot(newest)->changes) {
-        if (change.isMove())
-            origins[change.path] = *change.movedFrom;
-    }
     const std::string documents = JournalPath::realPath(machine.path("Documents"));
-    const std::map<std::string, std::string> expected{
-        {documents + "/c.txt", documents + "/a.txt"}, {documents + "/New", documents + "/Old"}};
-    EXPECT_EQ(origins, expected);
+    const std::map<std::string, std::string> expected{{documents + "/c.txt", documents + "/a.txt"},
+        {documents + "/New", documents + "/Old"}, {documents + "/New/bill.txt", documents + "/bill.txt"},
+        {documents + "/New/draft.txt", documents + "/draft.txt"},
+        {documents + "/New/plan.txt", documents + "/plan.txt"}};
+    for (const bool canAsk : {false, true}) {
+        SCOPED_TRACE(canAsk ? "the backup was asked" : "the backup can't be asked");
+        if (canAsk)
+            answer(newest);
+        std::map<std::string, std::string> origins;
+        for (const BrowseChange& change : snapshot(newest)->changes) {
+            if (change.isMove())
+                origins[change.path] = *change.movedFrom;
+        }
+        EXPECT_EQ(origins, expected);
+    }
 }
 
 } // namespace
