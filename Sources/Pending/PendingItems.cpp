@@ -194,7 +194,7 @@ void PendingItems::followIntoMovedFolders(const Context& context)
         evidence.events.path = moves.lastPath(path, evidence.events.firstID);
         if (evidence.events.path == path)
             continue;
-        evidence.now = context.lookup(evidence.events.path);
+        evidence.now = lookUp(evidence.events, context.lookup);
         evidence.rename = rename(evidence.events, context.journal);
         std::optional<PendingItem> item =
             concludePending(evidence, context.boundary, context.newest, context.clock).item;
