@@ -70,6 +70,11 @@ struct ChangeEntry {
         std::optional<bool> certain = std::nullopt, Evidence evidence = Evidence::none,
         std::optional<std::string> movedFrom = std::nullopt);
 
+    /// Whether the path is only guessed to have been free before a document was moved to it.
+    bool mayHaveReplaced() const
+    {
+        return !isDirectory && olderState == ItemState::absent && olderBasis == StateBasis::assumed;
+    }
     /// The newer state if it was observed.
     std::optional<ItemState> knownNewerState() const;
 

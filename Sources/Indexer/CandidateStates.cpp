@@ -1,6 +1,5 @@
 #include "Sources/Indexer/CandidateStates.h"
 
-#include "Platform/Foundation/Paths.h"
 #include "Sources/Indexer/StateInference.h"
 
 #include <algorithm>
@@ -208,7 +207,7 @@ std::optional<ItemState> CandidateStates::olderFromEvents(const ChangeCandidate&
     return StateInference::olderState(candidate.first->kind);
 }
 
-/// A rename's old path was taken. Its new path was free, unless a program saved a document there.
+/// A rename's old path was taken. Its new path was free, unless a document seems to have been replaced there.
 std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& candidate) const
 {
     if (candidate.isOnlyListed())
@@ -225,29 +224,32 @@ std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& ca
     if (!first || !containsAny(first->kind, Kind::renamed))
         return std::nullopt;
     if (const EventTimeline::Event* const source = timeline.renameSource(*first))
-        return wasSavedFrom(candidate, *source) ? ItemState::file : ItemState::absent;
+        return hasReplaced(candidate, *source) ? ItemState::file : ItemState::absent;
     const auto next = timeline.events(first->eventID, first->eventID + 1);
     if (next.empty() || timeline.renameSource(next.front()) != first)
         return std::nullopt;
     return containsAny(first->kind, Kind::directory) ? ItemState::directory : ItemState::file;
 }
 
-bool CandidateStates::wasSavedFrom(const ChangeCandidate& candidate, const EventTimeline::Event& source) const
+bool CandidateStates::hasReplaced(const ChangeCandidate& candidate, const EventTimeline::Event& source) const
 {
     const EventTimeline& timeline = window_.timeline;
-    const EventTimeline::Event* const next = timeline.firstEvent(candidate.path, candidate.first->eventID);
+    const std::string& path = candidate.path;
+    const std::string& oldPath = timeline.path(source.path);
+    const auto isUnfinished = [](const std::string& name) {
+        return name.ends_with(".crdownload") || name.ends_with(".part"); // a download never replaces a document
+    };
+    if (candidate.isDirectory() || ChangeSetBuilder::isTemporaryName(path) || isUnfinished(path) ||
+        isUnfinished(oldPath))
+        return false;
+    if (StateInference::newerState(candidate.last->kind) == ItemState::absent)
+        return true; // rather a deletion too many than one that nobody is told of
+    const EventTimeline::Event* const next = timeline.firstEvent(path, candidate.first->eventID);
     const bool isSwap = next && containsAny(next->kind, Kind::renamed) && !timeline.renameSource(*next) &&
                         next->fileID() != source.fileID();
-    if (isSwap)
-        return true;
-    const ChangeCandidate* const written = all_.find(timeline.path(source.path));
-    if (!written || !written->wasCreated() || written->isDirectory())
-        return false;
-    const std::string& path = candidate.path;
-    const bool isNamedAfterIt = written->path.size() == path.size() + 7 && written->path.starts_with(path + '.');
-    // A browser's download has a temporary name, then this one, and then its own.
-    return !path.ends_with(".crdownload") &&
-           (isNamedAfterIt || ChangeSetBuilder::isTemporaryName(platform::paths::lastComponent(written->path)));
+    const ChangeCandidate* const written = all_.find(oldPath);
+    return isSwap || (written && written->wasCreated() &&
+                         (oldPath.starts_with(path + '.') || ChangeSetBuilder::isTemporaryName(oldPath)));
 }
 
 std::optional<ChangeCandidate::State> CandidateStates::newerFromEvents(ChangeCandidate& candidate)

@@ -45,8 +45,8 @@ private:
     std::optional<State> newerFromBackup(const ChangeCandidate& candidate) const;
     std::optional<ItemState> olderFromEvents(const ChangeCandidate& candidate) const;
     std::optional<ItemState> olderByGuess(const ChangeCandidate& candidate) const;
-    /// Whether the path's first event, a rename from `source`, is how a program saved a document.
-    bool wasSavedFrom(const ChangeCandidate& candidate, const EventTimeline::Event& source) const;
+    /// Whether the path's first event, a rename from `source`, seems to have replaced a document.
+    bool hasReplaced(const ChangeCandidate& candidate, const EventTimeline::Event& source) const;
     std::optional<State> newerFromEvents(ChangeCandidate& candidate);
     bool isPlaceholderNow(ChangeCandidate& candidate);
 

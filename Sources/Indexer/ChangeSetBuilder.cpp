@@ -59,11 +59,6 @@ std::optional<ChangeEntry> entryOf(const ChangeCandidate& candidate, Change chan
     return entry;
 }
 
-bool hasTemporaryName(const std::string& path)
-{
-    return ChangeSetBuilder::isTemporaryName(platform::paths::lastComponent(path));
-}
-
 bool isRenamed(const ChangeEntry& entry, Change change)
 {
     return entry.change == change && containsAny(entry.evidence, Evidence::rename);
@@ -72,7 +67,8 @@ bool isRenamed(const ChangeEntry& entry, Change change)
 /// A removed path under which a program wrote a document before it gave it its name.
 bool isTemporarySource(const ChangeEntry& entry, const ChangeCandidate& candidate)
 {
-    return !entry.olderState && candidate.wasCreated() && candidate.renameRecords == 1 && hasTemporaryName(entry.path);
+    return !entry.olderState && candidate.wasCreated() && candidate.renameRecords == 1 &&
+           ChangeSetBuilder::isTemporaryName(entry.path);
 }
 
 void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
@@ -210,9 +206,9 @@ std::optional<std::string> ChangeSetBuilder::Result::summary() const
     return phrases.empty() ? std::nullopt : std::optional(platform::join(phrases, ", "));
 }
 
-bool ChangeSetBuilder::isTemporaryName(const std::string& name)
+bool ChangeSetBuilder::isTemporaryName(const std::string& path)
 {
-    const std::string lower = platform::lowercased(name);
+    const std::string lower = platform::lowercased(platform::paths::lastComponent(path));
     const auto has = [&](std::string_view part) { return lower.find(part) != std::string::npos; };
     return lower.starts_with('.') || lower.starts_with('~') || lower.ends_with('~') || has(".sb-") ||
            lower.ends_with(".tmp") || lower.ends_with(".temp") || has(".tmp.") || has("being saved");

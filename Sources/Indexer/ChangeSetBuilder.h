@@ -58,7 +58,7 @@ struct ChangeSetBuilder {
         const CatchUpSource& catchUp = nullptr) const;
 
     /// Whether programs give such names to files that only exist while a document is saved.
-    static bool isTemporaryName(const std::string& name);
+    static bool isTemporaryName(const std::string& path);
 
     // MARK: Rules for entries
 

@@ -128,9 +128,11 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     const std::vector<ChangeEntry>& olderEntries, std::vector<ChangeEntry> newerEntries)
 {
     std::ranges::move(takenAlong(olderEntries, newerEntries), std::back_inserter(newerEntries));
+    PathSet movedOn;
     for (ChangeEntry& entry : newerEntries) {
         if (!entry.movedFrom)
             continue;
+        movedOn.insert(*entry.movedFrom);
         if (const ChangeEntry* arrival = find(*entry.movedFrom, olderEntries); arrival && isMovedIn(*arrival))
             entry.evidence &= ~Evidence::unitContents;
         entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
@@ -163,7 +165,10 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
                 kept.certain = false;
             }
         } else {
-            if (std::optional<ChangeEntry> both = merged(entry, *second->second))
+            ChangeEntry first = entry;
+            if (second->second->change == Change::removed && entry.mayHaveReplaced() && !movedOn.contains(entry.path))
+                first.olderState.reset(); // a guess hides no deletion
+            if (std::optional<ChangeEntry> both = merged(first, *second->second))
                 entries.push_back(std::move(*both));
             if (entry.newerState == ItemState::directory && isNoFolder(entry.olderState) &&
                 isNoFolder(second->second->newerState))

@@ -105,8 +105,8 @@ private:
     void addOwnEntry(Facts& facts, const ChangeEntry& entry)
     {
         facts.own = Facts::Own{entry.change, entry.olderState, entry.newerState, certaintyOf(entry), entry.movedFrom};
-        if (entry.olderState == ItemState::absent && entry.olderBasis == StateBasis::assumed)
-            facts.own->older.reset(); // a document that was moved here may have replaced another
+        if (entry.mayHaveReplaced())
+            facts.own->older.reset();
         isFolder = entry.isDirectory;
     }
 

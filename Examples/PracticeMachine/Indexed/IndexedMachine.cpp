@@ -102,7 +102,7 @@ ChangeIndexer IndexedMachine::indexer() const
     indexer.journal = journal_;
     indexer.replayer = std::make_shared<FSEventsHistoryReplayer>(journal_, timeout, quality);
     indexer.builder = {.fs = std::make_shared<LiveFileSystem>(),
-        .backupContents = contents_,
+        .backupContents = canReadBackups ? contents_ : nullptr,
         .exclusions = std::make_shared<TMExclusionChecker>(timeout),
         .selfExclusion = SelfExclusion::forStore(storePath_)};
     indexer.currentStoreUUID = events()->storeUUID();

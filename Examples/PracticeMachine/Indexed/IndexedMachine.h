@@ -43,6 +43,9 @@ public:
     std::optional<corvane::ChangeSetRecord> changeSet(const PracticeBackup& backup) const;
     std::vector<corvane::ChangeEntry> changes(const PracticeBackup& backup) const;
 
+    /// Whether indexing runs can look into backups. It can't where the disk was unplugged and no snapshot is left.
+    bool canReadBackups = true;
+
     corvane::ChangeIndexStore& store() const { return *index_; }
     corvane::JournalStore& journal() const { return *journal_; }
 

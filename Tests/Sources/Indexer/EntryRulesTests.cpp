@@ -158,6 +158,19 @@ TEST(EntryRules, WhatWasMovedIntoANewFolderStaysListedAsLongAsTheFolder)
     }
 }
 
+TEST(EntryRules, AGuessHidesNoDeletionFromMergedSets)
+{
+    std::vector<ChangeEntry> first{moved("/plan", "/letter"), moved("/reply", "/note")};
+    for (ChangeEntry& arrival : first)
+        arrival.olderBasis = StateBasis::assumed; // each may have replaced another document
+    const std::vector<ChangeEntry> second{moved("/answer", "/reply"), entry("/plan", Change::removed, file, absent),
+        entry("/reply", Change::removed, file, absent)};
+    std::vector<std::string> told;
+    for (const ChangeEntry& one : ChangeSetBuilder::mergeEntries(first, second))
+        told.push_back(testing::PrintToString(one));
+    EXPECT_THAT(told, ElementsAre("added /answer from /note", "removed? /plan"));
+}
+
 TEST(EntryRules, AMergedMoveLeadsFromTheNameInTheOlderBackup)
 {
     const std::vector<ChangeEntry> first{

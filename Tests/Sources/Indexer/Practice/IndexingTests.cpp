@@ -152,6 +152,18 @@ TEST_F(Indexing, MissesNothingWhileTheUserWorksDuringBackups)
     }
 }
 
+TEST_F(Indexing, MissesNothingWhenTheDiskIsUnpluggedRightAfterTheBackup)
+{
+    machine.canReadBackups = false;
+    PracticeBackup older = machine.backUp();
+    for (int hour = 0; hour < 6; ++hour) {
+        const PracticeBackup newer = backUpAfterWork();
+        machine.index();
+        expectHonesty(older, newer);
+        older = newer;
+    }
+}
+
 TEST_F(Indexing, SaysWhatTheEventServiceLost)
 {
     std::vector<PracticeBackup> backups{machine.backUp()};
