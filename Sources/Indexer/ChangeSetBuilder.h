@@ -18,6 +18,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace corvane {
@@ -61,6 +62,9 @@ struct ChangeSetBuilder {
     static bool isTemporaryName(const std::string& path);
 
     // MARK: Rules for entries
+
+    /// The entry of that path in a list; none where it has none.
+    static const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries);
 
     /// A package, or in sets of the journal a folder: one entry that stands for its unlisted contents.
     static bool isPackage(const ChangeEntry& entry);

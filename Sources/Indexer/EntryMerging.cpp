@@ -69,14 +69,8 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     if (entry.isUnit && !ChangeSetBuilder::isPackage(first) && !ChangeSetBuilder::isPackage(second))
         entry.evidence |= Evidence::wholeItem;
     if (entry.change == Change::added)
-        entry.movedFrom = second.movedFrom ? second.movedFrom : first.movedFrom;
+        entry.movedFrom = second.change == Change::added ? second.movedFrom : first.movedFrom;
     return entry;
-}
-
-const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries)
-{
-    const auto found = std::ranges::lower_bound(entries, path, {}, &ChangeEntry::path);
-    return found != entries.end() && found->path == path ? &*found : nullptr;
 }
 
 /// What the older set has moved into a folder that the newer set has moved on, as entries of the newer set: there the
@@ -92,7 +86,7 @@ std::vector<ChangeEntry> takenAlong(
     std::vector<ChangeEntry> entries;
     for (const ChangeEntry& entry : olderEntries) {
         if (moves.empty() || !ChangeSetBuilder::isMovedIn(entry) || moves.contains(entry.path) ||
-            find(entry.path, newerEntries))
+            ChangeSetBuilder::find(entry.path, newerEntries))
             continue;
         anyFolderAbove(entry.path, [&](std::string_view folder) {
             const auto move = moves.find(folder);
@@ -112,9 +106,9 @@ std::vector<ChangeEntry> takenAlong(
 /// Where the older backup has what the backup between the sets has at `path`. Nothing where it came in between.
 std::optional<std::string> originOf(const std::string& path, const std::vector<ChangeEntry>& olderEntries)
 {
-    const ChangeEntry* arrival = find(path, olderEntries);
+    const ChangeEntry* arrival = ChangeSetBuilder::find(path, olderEntries);
     const auto isArrivedFolder = [&](std::string_view folder) {
-        arrival = find(folder, olderEntries);
+        arrival = ChangeSetBuilder::find(folder, olderEntries);
         return arrival && arrival->change == Change::added;
     };
     if (arrival ? arrival->change != Change::added : !anyFolderAbove(path, isArrivedFolder))
@@ -123,6 +117,12 @@ std::optional<std::string> originOf(const std::string& path, const std::vector<C
 }
 
 } // namespace
+
+const ChangeEntry* ChangeSetBuilder::find(std::string_view path, const std::vector<ChangeEntry>& entries)
+{
+    const auto found = std::ranges::lower_bound(entries, path, {}, &ChangeEntry::path);
+    return found != entries.end() && found->path == path ? &*found : nullptr;
+}
 
 std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     const std::vector<ChangeEntry>& olderEntries, std::vector<ChangeEntry> newerEntries)

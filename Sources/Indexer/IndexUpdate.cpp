@@ -168,47 +168,6 @@ void IndexUpdate::makePairs()
     }
 }
 
-void IndexUpdate::mergeOverThinned(const Pair& pair)
-{
-    const std::int64_t olderKey = *pair.older.indexKey();
-    const std::int64_t newerKey = *pair.newer.indexKey();
-    const auto last = sets_.find(newerKey);
-    if (last == sets_.end() || last->second.olderKey == olderKey)
-        return;
-    std::vector<ChangeSetRecord> chain{last->second};
-    while (chain.back().olderKey > olderKey) {
-        const auto next = sets_.find(chain.back().olderKey);
-        if (next == sets_.end() || next->first >= chain.back().newerKey)
-            break;
-        chain.push_back(next->second);
-    }
-    std::ranges::reverse(chain);
-    if (chain.front().olderKey != olderKey || !canSplit(chain, pair.older, holesFor(pair)))
-        return;
-
-    Entries entries = indexer_.store->checkedEntries(*chain.front().id);
-    for (std::size_t piece = 1; piece < chain.size(); ++piece)
-        entries = ChangeSetBuilder::mergeEntries(entries, indexer_.store->checkedEntries(*chain[piece].id));
-    // No set tells what left a folder after that was moved. Such an item is not told as moved, which would hide a loss.
-    std::erase_if(entries, [this](const ChangeEntry& entry) {
-        return entry.change == ChangeEntry::Change::added && entry.newerBasis == StateBasis::assumed &&
-               !indexer_.builder.fs->stat(entry.path);
-    });
-
-    ChangeSetRecord merged = ChangeSetRecord::between(scope_, pair.older, pair.newer);
-    merged.lowerID = chain.front().lowerID;
-    merged.upperID = chain.back().upperID;
-    const bool isExact = std::ranges::all_of(
-        chain, [](const ChangeSetRecord& set) { return set.boundary == ChangeSetRecord::Boundary::exact; });
-    merged.boundary = isExact ? ChangeSetRecord::Boundary::exact : ChangeSetRecord::Boundary::estimated;
-    merged.method = mergedMethod(chain);
-    merged.status = Status::complete;
-    merged.rescan = mergedRescan(chain);
-    merged.builtAt = indexer_.now();
-    merged.note = mergedNote(chain);
-    sets_[newerKey] = write(merged, entries);
-}
-
 void IndexUpdate::deleteUnlisted()
 {
     std::set<std::int64_t> kept;

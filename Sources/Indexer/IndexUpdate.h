@@ -38,6 +38,7 @@ private:
     void findSegments();
     void makePairs();
     void mergeOverThinned(const Pair& pair);
+    void dropLost(Entries& entries, const Pair& pair);
     void deleteUnlisted();
     void findHorizon();
     void replayHistory();

@@ -146,6 +146,8 @@ TEST(EntryRules, WhatWasMovedIntoANewFolderStaysListedAsLongAsTheFolder)
         {madeAndFilled, renamed, {"added /Bills/", "added? /Bills/a from /a", "removed /a"}},
         {filled, renamed, {"added /Bills/ from /New", "added? /Bills/a from /a", "removed /New/", "removed /a"}},
         {madeAndFilled, renamedWithout, {"added /Bills/", "removed /a", "added /c from /a"}},
+        {renamedWithout, {entry("/c", Change::added, absent, file)},
+            {"added /Bills/ from /New", "removed /New/", "added /c"}},
         {madeAndFilled, renamedScanned, {"added /Bills/", "added /Bills/a from /a", "removed /a"}},
     };
     for (const Case& one : cases) {

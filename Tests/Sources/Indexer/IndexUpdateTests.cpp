@@ -12,6 +12,17 @@ using Kind = ChangeEvent::Kind;
 
 class IndexUpdateTest : public IndexerTest {
 protected:
+    using Change = ChangeEntry::Change;
+    static constexpr auto absent = ItemState::absent;
+
+    static ChangeEntry entry(std::string path, Change change, ItemState older, ItemState newer,
+        std::optional<std::string> from = std::nullopt)
+    {
+        const bool isFolder = older == ItemState::directory || newer == ItemState::directory;
+        return ChangeEntry(std::move(path), change, isFolder, isFolder, older, newer, StateBasis::backup,
+            StateBasis::backup, std::nullopt, ChangeEntry::Evidence::journal, std::move(from));
+    }
+
     std::string noteOf(std::int64_t newer) const
     {
         return indexer.store->changeSetByNewerKey("/Users", key(newer))->note.value_or("");
@@ -120,14 +131,6 @@ TEST_F(IndexUpdateTest, JoinsSetsOverAThinnedBackup)
 
 TEST_F(IndexUpdateTest, HidesNoLossBehindAFolderThatWasMoved)
 {
-    const auto absent = ItemState::absent;
-    const auto entry = [](std::string path, ChangeEntry::Change change, ItemState older, ItemState newer,
-                           std::optional<std::string> from = std::nullopt) {
-        const bool isFolder = older == ItemState::directory || newer == ItemState::directory;
-        return ChangeEntry(std::move(path), change, isFolder, isFolder, older, newer, StateBasis::backup,
-            StateBasis::backup, std::nullopt, ChangeEntry::Evidence::journal, std::move(from));
-    };
-    using Change = ChangeEntry::Change;
     indexer.store->replaceSet(
         store(1, 2), {entry("/Users/New", Change::added, absent, ItemState::directory),
                          entry("/Users/New/kept", Change::added, absent, ItemState::file, "/Users/kept"),
@@ -146,6 +149,58 @@ TEST_F(IndexUpdateTest, HidesNoLossBehindAFolderThatWasMoved)
         told.push_back(testing::PrintToString(one));
     EXPECT_THAT(told, ElementsAre("added /Users/Bills/", "added? /Users/Bills/kept from /Users/kept",
                           "removed /Users/kept", "removed /Users/lost"));
+}
+
+/// A document is filed in a new folder, which is then renamed. Whether it was still there, the newer backup knows.
+TEST_F(IndexUpdateTest, LooksForFiledDocumentsInTheNewerBackup)
+{
+    constexpr auto file = ItemState::file, folder = ItemState::directory;
+    const std::vector<ChangeEntry> gone{entry("/Users/Bills", Change::removed, folder, absent)};
+    const std::vector<ChangeEntry> movedOn{gone[0], entry("/Users/Old", Change::added, absent, folder, "/Users/Bills")};
+    struct Case {
+        std::optional<ItemState> held; // by the newer backup
+        std::vector<ChangeEntry> later;
+        std::string live;
+        bool isMoved;
+    };
+    const Case cases[] = {
+        {file, {}, "", true},
+        {file, {entry("/Users/Bills/doc", Change::removed, file, absent)}, "", true},
+        {file, movedOn, "", true},
+        {file, gone, "", false}, // no entry tells of this loss otherwise
+        {absent, {}, "/Users/Bills/doc", false},
+        {std::nullopt, {}, "/Users/Bills/doc", true},
+        {std::nullopt, {}, "", false},
+        {std::nullopt, {entry("/Users/Bills/doc", Change::added, absent, file)}, "/Users/Bills/doc", false},
+        {std::nullopt, {entry("/Users/Bills/doc", Change::removed, file, absent)}, "", true},
+        {std::nullopt, {entry("/Users/b", Change::added, absent, file, "/Users/Bills/doc"), movedOn[1]}, "", true},
+        {std::nullopt, movedOn, "/Users/Old/doc", true},
+        {std::nullopt, movedOn, "", false},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(platform::concat(&one - cases, ". case"));
+        indexer.store = ChangeIndexStore::inMemory();
+        indexer.store->replaceSet(store(1, 2), {entry("/Users/New", Change::added, absent, folder),
+                                                   entry("/Users/New/doc", Change::added, absent, file, "/Users/doc"),
+                                                   entry("/Users/doc", Change::removed, file, absent)});
+        indexer.store->replaceSet(store(2, 3), {entry("/Users/Bills", Change::added, absent, folder, "/Users/New"),
+                                                   entry("/Users/New", Change::removed, folder, absent)});
+        indexer.store->replaceSet(store(3, 4), one.later);
+        files->items.clear();
+        files->add(one.live);
+        const auto contents = std::make_shared<FakeContents>();
+        contents->items[backup(1).name]["/Users/doc"] = file;
+        if (one.held == file)
+            contents->items[backup(3).name]["/Users/Bills/doc"] = file;
+        indexer.builder.backupContents = one.held ? contents : nullptr;
+
+        std::optional<std::string> origin;
+        for (const ChangeEntry& told : indexer.store->checkedEntries(*update(backups({1, 3, 4})).at(0).id)) {
+            if (told.path == "/Users/Bills/doc")
+                origin = told.movedFrom;
+        }
+        EXPECT_EQ(origin, one.isMoved ? std::optional<std::string>("/Users/doc") : std::nullopt);
+    }
 }
 
 TEST_F(IndexUpdateTest, LeavesOldBackupsAlone)

@@ -1,6 +1,7 @@
 #include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
 #include "Platform/Events/EventService.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Language/Calendar.h"
 #include "Platform/Machine/BackupStatus.h"
 #include "Sources/Base/PathSets.h"
 #include "Sources/Index/SetNotes.h"
@@ -197,6 +198,55 @@ TEST_F(Indexing, JoinsSetsOverBackupsThatWereThinned)
     const std::vector<PracticeBackup> left = machine.backups("Backups");
     ASSERT_LT(left.size(), 40);
     expectAgreement(left);
+}
+
+/// Documents are filed in a new folder, which gets its name an hour later. By the time that the backup in between is
+/// thinned, they have moved on.
+TEST_F(Indexing, FollowsFiledDocumentsOverBackupsThatWereThinned)
+{
+    constexpr double hour = platform::durations::hour;
+    const platform::Time midnight =
+        platform::Calendar::current().startOfDay(platform::Time::now() - 3 * platform::durations::day);
+    const auto backUpAt = [&](double hours) {
+        const PracticeBackup backup = machine.backUp({.at = midnight + hours * hour});
+        machine.index();
+        return backup;
+    };
+    const std::vector<std::string> filed{"with the folder", "by itself", "deleted in the folder", "deleted before"};
+    for (const std::string& document : filed)
+        machine.write(document, document);
+    backUpAt(9);
+    for (const std::string& document : filed)
+        machine.move(document, "New/" + document);
+    backUpAt(10);
+    machine.move("New", "Bills");
+    machine.remove("Bills/deleted before");
+    const PracticeBackup named = backUpAt(11);
+    machine.move("Bills/by itself", "Taxes/by itself");
+    machine.move("Bills", "Archive/Bills");
+    const PracticeBackup movedOn = backUpAt(24 + 9);
+    machine.remove("Archive/Bills/deleted in the folder");
+
+    const auto moves = [&](const PracticeBackup& backup) {
+        std::map<std::string, std::string> found;
+        for (const ChangeEntry& entry : machine.changes(backup)) {
+            if (entry.movedFrom && !entry.isDirectory)
+                found.emplace(
+                    entry.movedFrom->substr(machine.home().size() + 1), entry.path.substr(machine.home().size() + 1));
+        }
+        return found;
+    };
+    const auto moved = [](const std::string& document, const std::string& folder) {
+        return std::pair(document, folder + "/" + document);
+    };
+    backUpAt(24 + 10.5);
+    ASSERT_EQ(machine.changeSet(named)->note, "merged 2 sets after thinning");
+    EXPECT_THAT(moves(named),
+        testing::ElementsAre(moved(filed[1], "Bills"), moved(filed[2], "Bills"), moved(filed[0], "Bills")));
+    backUpAt(48 + 9);
+    ASSERT_EQ(machine.changeSet(movedOn)->note, "merged 2 sets after thinning");
+    EXPECT_THAT(moves(movedOn), testing::ElementsAre(moved(filed[1], "Taxes"), moved(filed[2], "Archive/Bills"),
+                                    moved(filed[0], "Archive/Bills")));
 }
 
 TEST_F(Indexing, FollowsSeveralDestinationsAsOneList)

@@ -1,0 +1,160 @@
+#include "Sources/Indexer/IndexUpdate.h"
+
+#include <algorithm>
+
+namespace corvane {
+
+using Status = ChangeSetRecord::Status;
+
+namespace {
+
+/// An item that a backup holds, or may hold, followed through the sets after that backup.
+struct Trail {
+    const std::string* path; // in that backup
+    std::string place;       // in the backup that was reached
+    bool isInBackup;         // surely
+    enum class End { open, cameLater, removed, folderWent } end = End::open;
+
+    void follow(const std::vector<ChangeEntry>& entries, const PathMap<const std::string*>& moves);
+};
+
+/// Follows the trail through one set, whose moves are given by their old paths.
+void Trail::follow(const std::vector<ChangeEntry>& entries, const PathMap<const std::string*>& moves)
+{
+    const ChangeEntry* const own = ChangeSetBuilder::find(place, entries);
+    if (own && own->change == ChangeEntry::Change::added && !isInBackup) {
+        end = End::cameLater;
+        return;
+    }
+    isInBackup = isInBackup || own || moves.contains(place);
+    const auto isMoved = [&](std::string_view path) {
+        const auto move = moves.find(path);
+        if (move != moves.end())
+            place = *move->second + place.substr(path.size());
+        return move != moves.end();
+    };
+    if (isMoved(place))
+        return;
+    if (own && own->change == ChangeEntry::Change::removed) {
+        end = End::removed;
+        return;
+    }
+    anyFolderAbove(place, [&](std::string_view folder) {
+        if (isMoved(folder))
+            return true;
+        const ChangeEntry* const change = ChangeSetBuilder::find(folder, entries);
+        if (change && change->isUnit)
+            end = End::folderWent;
+        return end != End::open;
+    });
+}
+
+/// Follows the trails through the sets after the backup with this key, as far as these follow one another.
+void followAll(std::vector<Trail>& trails, std::int64_t reached, const SetsByNewer& sets, ChangeIndexStore& store)
+{
+    const auto isOpen = [](const Trail& trail) { return trail.end == Trail::End::open; };
+    for (auto set = sets.upper_bound(reached); set != sets.end() && std::ranges::any_of(trails, isOpen); ++set) {
+        if (set->second.olderKey != reached || set->second.status != Status::complete)
+            break;
+        reached = set->first;
+        const std::vector<ChangeEntry> entries = store.checkedEntries(*set->second.id);
+        PathMap<const std::string*> moves;
+        for (const ChangeEntry& entry : entries) {
+            if (entry.movedFrom)
+                moves.emplace(*entry.movedFrom, &entry.path);
+        }
+        for (Trail& trail : trails) {
+            if (isOpen(trail))
+                trail.follow(entries, moves);
+        }
+    }
+}
+
+} // namespace
+
+void IndexUpdate::mergeOverThinned(const Pair& pair)
+{
+    const std::int64_t olderKey = *pair.older.indexKey();
+    const std::int64_t newerKey = *pair.newer.indexKey();
+    const auto last = sets_.find(newerKey);
+    if (last == sets_.end() || last->second.olderKey == olderKey)
+        return;
+    std::vector<ChangeSetRecord> chain{last->second};
+    while (chain.back().olderKey > olderKey) {
+        const auto next = sets_.find(chain.back().olderKey);
+        if (next == sets_.end() || next->first >= chain.back().newerKey)
+            break;
+        chain.push_back(next->second);
+    }
+    std::ranges::reverse(chain);
+    if (chain.front().olderKey != olderKey || !canSplit(chain, pair.older, holesFor(pair)))
+        return;
+
+    Entries entries = indexer_.store->checkedEntries(*chain.front().id);
+    for (std::size_t piece = 1; piece < chain.size(); ++piece)
+        entries = ChangeSetBuilder::mergeEntries(entries, indexer_.store->checkedEntries(*chain[piece].id));
+    dropLost(entries, pair);
+
+    ChangeSetRecord merged = ChangeSetRecord::between(scope_, pair.older, pair.newer);
+    merged.lowerID = chain.front().lowerID;
+    merged.upperID = chain.back().upperID;
+    const bool isExact = std::ranges::all_of(
+        chain, [](const ChangeSetRecord& set) { return set.boundary == ChangeSetRecord::Boundary::exact; });
+    merged.boundary = isExact ? ChangeSetRecord::Boundary::exact : ChangeSetRecord::Boundary::estimated;
+    merged.method = mergedMethod(chain);
+    merged.status = Status::complete;
+    merged.rescan = mergedRescan(chain);
+    merged.builtAt = indexer_.now();
+    merged.note = mergedNote(chain);
+    sets_[newerKey] = write(merged, entries);
+}
+
+/// Merged entries assume that a folder took along what had been moved into it, since no set tells what left it
+/// afterwards. An item that was lost there is not told as moved, which would hide the loss. Nor is one that went later
+/// on with its whole folder, because the sets tell of that folder alone.
+void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
+{
+    const auto isAssumed = [](const ChangeEntry& entry) {
+        return entry.movedFrom && entry.newerBasis == StateBasis::assumed;
+    };
+    std::vector<std::string> paths, origins;
+    for (const ChangeEntry& entry : entries) {
+        if (isAssumed(entry)) {
+            paths.push_back(entry.path);
+            origins.push_back(*entry.movedFrom);
+        }
+    }
+    if (paths.empty())
+        return;
+    BackupContents* const contents = indexer_.builder.backupContents.get();
+    if (contents) {
+        contents->prefetch(origins, pair.older);
+        contents->prefetch(paths, pair.newer);
+    }
+    const auto stateIn = [&](const BackupPoint& backup, const std::string& path) {
+        return contents ? contents->state(path, backup) : std::nullopt;
+    };
+    const auto isLive = [this](const std::string& path) { return !!indexer_.builder.fs->stat(path); };
+
+    PathSet lost;
+    std::vector<Trail> trails;
+    for (std::size_t index = 0; index < paths.size(); ++index) {
+        const std::string& path = paths[index];
+        const std::optional<ItemState> state = stateIn(pair.newer, path);
+        if (state == ItemState::absent || stateIn(pair.older, origins[index]) == ItemState::absent)
+            lost.insert(path);
+        else if (!state || !isLive(path))
+            trails.push_back({&path, path, state.has_value()});
+    }
+
+    followAll(trails, *pair.newer.indexKey(), sets_, *indexer_.store);
+    for (const Trail& trail : trails) {
+        const bool isUntold =
+            trail.end == Trail::End::folderWent || (trail.end == Trail::End::open && !trail.isInBackup);
+        if (trail.end == Trail::End::cameLater || (isUntold && !isLive(trail.place)))
+            lost.insert(*trail.path);
+    }
+    std::erase_if(entries, [&](const ChangeEntry& entry) { return isAssumed(entry) && lost.contains(entry.path); });
+}
+
+} // namespace corvane
