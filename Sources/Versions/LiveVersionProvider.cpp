@@ -1,6 +1,7 @@
 #include "Sources/Versions/LiveVersionProvider.h"
 
 #include "Platform/Foundation/Placeholders.h"
+#include "Sources/Backups/Disks/MountedBackupContents.h"
 #include "Sources/Base/EpochKey.h"
 
 #include <algorithm>
@@ -81,13 +82,19 @@ VersionSource LiveVersionProvider::source(const BrowseBackup& backup, bool isFol
         exact ? std::optional(exact->date) : std::nullopt, platform::Calendar::current());
 }
 
-std::optional<SnapshotDate> LiveVersionProvider::snapshotDate(const BrowseBackup& backup)
+std::optional<BackupPoint> LiveVersionProvider::storedPoint(const BrowseBackup& backup)
 {
     const std::vector<BackupPoint> points = storedPoints();
     const auto point = std::find_if(points.begin(), points.end(), [&](const BackupPoint& candidate) {
         return candidate.date && std::abs(*candidate.date - backup.date) < sameBackupTolerance;
     });
-    if (point == points.end() || !point->snapshotDate)
+    return point == points.end() ? std::nullopt : std::optional(*point);
+}
+
+std::optional<SnapshotDate> LiveVersionProvider::snapshotDate(const BrowseBackup& backup)
+{
+    const std::optional<BackupPoint> point = storedPoint(backup);
+    if (!point || !point->snapshotDate)
         return std::nullopt;
     return SnapshotDate{*point->snapshotDate, point->hasAttributeBoundary()};
 }
@@ -136,8 +143,10 @@ std::optional<VersionReader::Stats> LiveVersionProvider::boundaryStates(
     const std::vector<std::string>& paths, const BrowseBackup& backup)
 {
     const VersionSource from = source(backup, false);
-    if (from.kind != Source::localSnapshot)
-        return std::nullopt;
+    if (from.kind != Source::localSnapshot) {
+        const std::optional<BackupPoint> point = storedPoint(backup);
+        return point ? MountedBackupContents::read(paths, *point) : std::nullopt;
+    }
     try {
         return reader_->statInLocalSnapshot(paths, from, {}, [] { return false; });
     } catch (const std::exception&) {

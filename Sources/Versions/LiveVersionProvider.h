@@ -45,7 +45,8 @@ public:
     /// Whether the source can be read without a mount of a backup and without a turn at the backup disk.
     bool isFreeToRead(const VersionSource& source);
 
-    /// The states of these paths in the backup's local snapshot; nothing where it can't be read soon.
+    /// The states of these paths in the backup's local snapshot, or without one in the backup itself if it is mounted
+    /// already; nothing where they can't be read soon.
     std::optional<VersionReader::Stats> boundaryStates(
         const std::vector<std::string>& paths, const BrowseBackup& backup);
 
@@ -71,6 +72,7 @@ private:
     std::vector<LocalSnapshot> snapshotList();
     void noteFailure(const ReadError& error);
     std::vector<BackupPoint> storedPoints();
+    std::optional<BackupPoint> storedPoint(const BrowseBackup& backup);
     BackupFolder listFolderOnce(const std::string& path, const BrowseBackup& backup,
         const BackupFolderEntry::CountsItems& countsItems, const VersionReader::CancellationTest& isCancelled,
         const std::function<void(BackupObservation::Source)>& progress);

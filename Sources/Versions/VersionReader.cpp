@@ -1,15 +1,12 @@
 #include "Sources/Versions/VersionReader.h"
 
 #include "Platform/Disks/SnapshotUse.h"
-#include "Platform/Foundation/Attributes.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Language/Settings.h"
-#include "Sources/Backups/Disks/DatalessFlag.h"
 #include "Sources/Backups/Disks/LiveDestinationLocator.h"
 #include "Sources/Backups/Disks/LiveSnapshotMounter.h"
-
-#include <cmath>
+#include "Sources/Backups/Disks/MountedBackupContents.h"
 
 namespace corvane {
 
@@ -178,13 +175,7 @@ std::optional<VersionReader::Stats> VersionReader::statInLocalSnapshot(const std
             const Item item = locateItem(path, place, source);
             if (place.lastResolved != place.lastFolder && item.path != place.root) // it lies behind a link
                 throw ReadError(ReadFailure::fileNotInBackup);
-            FileStat stat;
-            stat.state = item.info.kind == platform::FileInfo::Kind::folder ? ItemState::directory : ItemState::file;
-            stat.size = item.info.size;
-            stat.mtime = {std::floor(static_cast<double>(item.info.modifiedNanoseconds) / 1e9)};
-            stat.inode = item.info.inode;
-            stat.isDataless = DatalessFlag::isSet(platform::files::flags(item.path, item.info));
-            stats[path] = stat;
+            stats[path] = MountedBackupContents::stat(item.path, item.info);
         } catch (const ReadError& error) {
             if (error.kind() == ReadFailure::fileNotInBackup)
                 stats[path] = std::nullopt;

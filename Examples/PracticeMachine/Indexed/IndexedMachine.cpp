@@ -2,9 +2,6 @@
 
 #include "Platform/Disks/Disks.h"
 #include "Platform/Foundation/MachineRoot.h"
-#include "Platform/Machine/BackupPreferences.h"
-#include "Platform/Machine/BackupVolume.h"
-#include "Platform/Machine/Destinations.h"
 #include "Sources/Backups/Disks/LiveFileSystem.h"
 #include "Sources/Backups/Disks/LocalSnapshotContents.h"
 #include "Sources/Backups/TimeMachine/TMExclusionChecker.h"
@@ -51,19 +48,6 @@ PracticeMachine::Options recordingEvents(PracticeMachine::Options options)
 }
 
 } // namespace
-
-std::vector<BackupPoint> attachedBackups(const std::optional<std::string>& storeUUID)
-{
-    std::vector<BackupPoint> backups;
-    for (const auto& destination : platform::timemachine::BackupPreferences::read().destinations) {
-        const auto disk = platform::timemachine::diskOf(destination);
-        if (!disk || !disk->isAttached())
-            continue;
-        for (const auto& backup : platform::timemachine::backupsOn(disk->point))
-            backups.push_back(BackupPoint::read(backup.folder, storeUUID));
-    }
-    return backups;
-}
 
 IndexedMachine::IndexedMachine(const Options& options)
     : PracticeMachine(recordingEvents(options)),
@@ -112,8 +96,7 @@ ChangeIndexer IndexedMachine::indexer() const
 std::vector<ChangeSetRecord> IndexedMachine::index(const ChangeIndexer::UpdateOptions& options)
 {
     ChangeIndexer indexer = this->indexer();
-    PreferencesBackupCatalog catalog(
-        {.preferredStoreUUID = indexer.currentStoreUUID, .index = index_, .mounted = attachedBackups});
+    PreferencesBackupCatalog catalog({.preferredStoreUUID = indexer.currentStoreUUID, .index = index_});
     TMLocalSnapshots snapshots(false);
     std::vector<BackupPoint> backups = indexer.recordBackupList(catalog, &snapshots);
 

@@ -11,9 +11,6 @@
 #include <string>
 #include <vector>
 
-/// Backups as they are on the disks that are attached, read as if Time Machine had them mounted.
-std::vector<corvane::BackupPoint> attachedBackups(const std::optional<std::string>& storeUUID);
-
 /// A practice machine whose changes are recorded in the journal, and whose backups the engine indexes.
 ///
 ///     IndexedMachine machine;

@@ -1,5 +1,7 @@
 #include "Sources/Backups/Disks/LocalSnapshotContents.h"
 
+#include "Sources/Backups/Disks/MountedBackupContents.h"
+
 #include <algorithm>
 #include <cmath>
 #include <exception>
@@ -34,7 +36,7 @@ std::unique_ptr<LocalSnapshotContents> LocalSnapshotContents::make(
         [snapshots = std::move(snapshots), read = std::move(read)](
             const BackupPoint& backup, const std::vector<std::string>& paths) -> std::optional<Stats> {
             const std::optional<std::string> snapshot = snapshotOf(backup, *snapshots);
-            return snapshot ? read(paths, *snapshot) : std::nullopt;
+            return snapshot ? read(paths, *snapshot) : MountedBackupContents::read(paths, backup);
         });
 }
 

@@ -1,11 +1,9 @@
 #pragma once
 
-#include "Sources/Backups/FileStat.h"
 #include "Sources/Backups/Ports/BackupContents.h"
 #include "Sources/Backups/Ports/LocalSnapshotSource.h"
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -16,11 +14,9 @@
 namespace corvane {
 
 /// Looks into backups by way of the local snapshots that they were made from. `prefetch` fills a cache, which the other
-/// calls consult. Nothing is known of a backup whose snapshot is gone.
+/// calls consult. Nothing is known of a backup that has no snapshot and isn't mounted.
 class LocalSnapshotContents final : public BackupContents {
 public:
-    /// By path. An empty value means that the item is absent; a path without an entry is unknown.
-    using Stats = std::map<std::string, std::optional<FileStat>>;
     /// Nothing where the backup can't be read. Called without a lock held, from any thread.
     using Lookup =
         std::function<std::optional<Stats>(const BackupPoint& backup, const std::vector<std::string>& paths)>;
@@ -31,7 +27,8 @@ public:
     static constexpr std::size_t rememberedBackups = 8;
 
     explicit LocalSnapshotContents(Lookup lookup) : lookup_(std::move(lookup)) {}
-    /// Finds the snapshot of each backup by its date and reads it with `read`.
+    /// Finds the snapshot of each backup by its date and reads it with `read`. Without one, as on a home disk that has
+    /// no room for snapshots, the backup itself is read if it is mounted.
     static std::unique_ptr<LocalSnapshotContents> make(std::shared_ptr<LocalSnapshotSource> snapshots, Read read);
 
     std::optional<ItemState> state(const std::string& path, const BackupPoint& backup) override;

@@ -45,10 +45,11 @@ BackupPoint unreachable(const MergedBackupList::Point& listed, const platform::C
 
 std::string MountedBackups::root() { return platform::machine::path(platform::machine::mountedBackups); }
 
+/// Only the mount table is asked, not the path, which may lie on a share that no longer answers.
 bool MountedBackups::isMountPoint(const std::string& path)
 {
-    const std::optional<platform::disks::MountEntry> holder = platform::disks::fileSystemOf(path);
-    return holder && holder->point == path;
+    const std::vector<platform::disks::MountEntry> mounts = platform::disks::mounts();
+    return std::ranges::find(mounts, path, &platform::disks::MountEntry::point) != mounts.end();
 }
 
 bool MountedBackups::isMounted(const BackupPoint& backup) { return isMountPoint(paths::parent(backup.root)); }

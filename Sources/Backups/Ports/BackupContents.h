@@ -1,8 +1,9 @@
 #pragma once
 
 #include "Sources/Backups/BackupPoint.h"
-#include "Sources/Base/ItemState.h"
+#include "Sources/Backups/FileStat.h"
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,9 @@ namespace corvane {
 /// How the engine looks into backups. Paths are those of the live items. Calls block and may come from any thread.
 class BackupContents {
 public:
+    /// By path. An empty value means that the item is absent; a path without an entry is unknown.
+    using Stats = std::map<std::string, std::optional<FileStat>>;
+
     virtual ~BackupContents() = default;
 
     /// Nothing where no state can be had: not read, unreadable, or the backup can't be reached.

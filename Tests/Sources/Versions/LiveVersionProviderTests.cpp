@@ -1,4 +1,5 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
+#include "Sources/Backups/Disks/MountedBackups.h"
 #include "Sources/Versions/LiveVersionProvider.h"
 #include "Tests/Support/FakeSnapshots.h"
 
@@ -111,6 +112,23 @@ TEST_F(VersionProvider, RestoresNothingFromABackupThatIsGone)
         EXPECT_EQ(error, RestoreError(RestoreError::Kind::thinned));
     }
     EXPECT_EQ(provider->boundaryStates({"/a"}, thinned), std::nullopt);
+}
+
+TEST_F(VersionProvider, LooksIntoAMountedBackupThatHasNoSnapshot)
+{
+    machine.addDisk("Backups");
+    machine.write("a", "one");
+    const BrowseBackup newest = BrowseBackup::forKey(machine.backUp().key());
+    snapshots->known.clear();
+    stored = MountedBackups::scan(MountedBackups::root(), std::nullopt);
+    const std::string file = machine.path("a");
+    const std::string missing = machine.path("b");
+    const auto states = provider->boundaryStates({file, missing}, newest);
+    ASSERT_TRUE(states);
+    EXPECT_EQ(states->at(file)->size, 3);
+    EXPECT_EQ(states->at(missing), std::nullopt);
+    machine.detach("Backups");
+    EXPECT_EQ(provider->boundaryStates({file, missing}, newest), std::nullopt);
 }
 
 } // namespace

@@ -10,6 +10,8 @@
 
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 using namespace corvane;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -134,6 +136,27 @@ TEST_F(TwoBackups, LeaveOutWhatIsExcluded)
     EXPECT_EQ(contents.state(machine.path("skipped"), newer), ItemState::absent);
     EXPECT_EQ(contents.state(machine.path("added"), newer), ItemState::directory);
     EXPECT_EQ(contents.state(machine.path("added"), older), ItemState::absent);
+}
+
+/// What is out of reach isn't missing, and a link on the disk leads nowhere.
+TEST_F(TwoBackups, TellOnlyWhatTheyHold)
+{
+    const std::string file = machine.path("same.txt");
+    const auto linkTo = [](const std::string& target, const std::string& link) {
+        ASSERT_EQ(::symlink(target.c_str(), link.c_str()), 0);
+    };
+    linkTo(machine.home(), *newer.pathInBackup(machine.path("link")));
+    EXPECT_EQ(contents.state(machine.path("link"), newer), ItemState::file);
+    EXPECT_EQ(contents.state(machine.path("link/same.txt"), newer), ItemState::absent);
+    EXPECT_EQ(contents.state(file, newer), ItemState::file);
+
+    platform::files::move(newer.root, newer.root + " aside");
+    linkTo(newer.root + " aside", newer.root);
+    EXPECT_EQ(contents.state(file, newer), std::nullopt);
+
+    EXPECT_EQ(contents.state(file, older), ItemState::file);
+    platform::files::move(machine.diskFolder("Home") + "/.timemachine", machine.folder() + "/elsewhere");
+    EXPECT_EQ(contents.state(file, older), std::nullopt) << "an empty mount point";
 }
 
 } // namespace

@@ -40,7 +40,11 @@ protected:
         TreeChanges told;
         if (!older)
             return told;
-        machine.index();
+        machine.index({.progress = [&](std::int64_t, std::int64_t) {
+            if (pullsDisk)
+                machine.detach("Backups");
+        }});
+        machine.attach("Backups");
         const std::vector<ChangeEntry> entries = machine.changes(*latest);
         TreeChanges real = compareBackups(*older, *latest, entries);
         for (const auto& [path, change] : foldEntries(entries)) {
@@ -55,6 +59,7 @@ protected:
 
     IndexedMachine machine;
     std::optional<PracticeBackup> latest;
+    bool pullsDisk = false; // before the index looks into the backups
 };
 
 TEST_F(Agreement, HoldsWhatChangedDuringTheSnapshot)
@@ -132,8 +137,9 @@ TEST_F(Agreement, TellsChangesThatHaveNoEvent)
     ::munmap(mapping, 4);
 }
 
-TEST_F(Agreement, TellsExclusionsWithoutLocalSnapshots)
+TEST_F(Agreement, TellsExclusionsWithoutALookIntoTheBackups)
 {
+    pullsDisk = true;
     const auto noRoom = [] { throw platform::SystemError(ENOSPC, "cannot make a local snapshot"); };
     machine.write("Project/main", "text");
     machine.write("Project/deleted later", "text");

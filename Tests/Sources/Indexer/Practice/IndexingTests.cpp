@@ -110,6 +110,24 @@ TEST_F(Indexing, AgreesWithTheBackups)
     expectAgreement(backups);
 }
 
+/// Where the home folder takes more than half of its disk, there are no local snapshots to look into.
+TEST_F(Indexing, AgreesWithTheBackupsWithoutLocalSnapshots)
+{
+    const auto haveNoRoom = [](const std::string& phase, const platform::timemachine::CopyProgress& done) {
+        if (phase == platform::timemachine::phase::preparing && done.items > 0)
+            throw platform::SystemError(ENOSPC, "cannot make a local snapshot");
+    };
+    std::vector<PracticeBackup> backups;
+    for (int hour = 0; hour < 6; ++hour) {
+        user.work(25);
+        backups.push_back(machine.backUp({.onStep = haveNoRoom}));
+        user.work(5);
+        machine.index();
+    }
+    ASSERT_TRUE(machine.localSnapshots().empty());
+    expectAgreement(backups);
+}
+
 TEST_F(Indexing, KnowsWhatHappenedWhileNobodyRecorded)
 {
     std::vector<PracticeBackup> backups{machine.backUp()};

@@ -1,9 +1,8 @@
-#include "Examples/PracticeMachine/Indexed/IndexedMachine.h"
+#include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Threads/SerialQueue.h"
 #include "Sources/Base/StoreLocation.h"
-#include "Sources/Index/PreferencesBackupCatalog.h"
 #include "Sources/Index/Sampling/BackupStatusMonitor.h"
 #include "Sources/Pipeline/LivePipeline.h"
 #include "Sources/Scan/BackupScanStore.h"
@@ -49,18 +48,12 @@ struct EngineTest : testing::Test {
 
     void launch()
     {
-        TimeMachineSources sources = TimeMachineSources::live();
-        sources.makeCatalog = [](const std::optional<std::string>& storeUUID, const TimeMachineSources::Index& index) {
-            return std::make_shared<PreferencesBackupCatalog>(PreferencesBackupCatalog::Options{
-                .preferredStoreUUID = storeUUID, .index = index, .mounted = attachedBackups});
-        };
         pipeline = makeLivePipeline({.storeURL = storeURL,
             .paths = {machine.home()},
             .controlQueue = control,
             .workQueue = work,
             .backgroundQueue = background,
             .activity = std::make_shared<BackupStatusMonitor>([] { return TMUtil::status(); }, Time::now),
-            .sources = sources,
             .log = lines.log()});
         pipeline->start();
     }
