@@ -4,6 +4,7 @@
 #include "Platform/Disks/KernelMounts.h"
 #include "Platform/Disks/SnapshotUse.h"
 #include "Platform/Foundation/Attributes.h"
+#include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/OpenFolder.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Threads/Thread.h"
@@ -49,7 +50,8 @@ std::optional<Stats> lookUp(const std::vector<std::string>& paths, const BackupP
         return std::nullopt;
     const disks::SnapshotHold hold(paths::parent(backup.root));
     const Descriptor volume = openVolume(backup);
-    if (!volume)
+    // The backup of another home folder, as before a move or on another computer's disk, tells nothing of this one.
+    if (!volume || !disks::openFolderBelow(volume.get(), platform::machine::dataVolumeFolder()))
         return std::nullopt;
     // From the open folder on, an item that isn't found is absent. By its path it may only be out of reach.
     const std::string root = files::pathThrough(volume);

@@ -154,7 +154,12 @@ TEST_F(TwoBackups, TellOnlyWhatTheyHold)
     linkTo(newer.root + " aside", newer.root);
     EXPECT_EQ(contents.state(file, newer), std::nullopt);
 
+    const std::string home = *older.pathInBackup(machine.home());
+    platform::files::move(home, home + " of somebody else");
+    EXPECT_EQ(contents.state(file, older), std::nullopt);
+    platform::files::move(home + " of somebody else", home);
     EXPECT_EQ(contents.state(file, older), ItemState::file);
+
     platform::files::move(machine.diskFolder("Home") + "/.timemachine", machine.folder() + "/elsewhere");
     EXPECT_EQ(contents.state(file, older), std::nullopt) << "an empty mount point";
 }
