@@ -21,6 +21,7 @@
 #include "Platform/Machine/LocalSnapshots.h"
 #include "Platform/Machine/NewTree.h"
 #include "Platform/Machine/SparedBackups.h"
+#include "Platform/Machine/StateFolder.h"
 #include "Platform/Machine/Thinning.h"
 
 #include <algorithm>

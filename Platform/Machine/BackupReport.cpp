@@ -4,7 +4,7 @@
 #include "Platform/Foundation/Log.h"
 #include "Platform/Foundation/PropertyList.h"
 #include "Platform/Foundation/Text.h"
-#include "Platform/Machine/MachineLock.h"
+#include "Platform/Machine/StateFolder.h"
 
 #include <cerrno>
 

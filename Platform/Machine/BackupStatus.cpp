@@ -2,6 +2,7 @@
 
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/StateFolder.h"
 
 namespace platform::timemachine {
 namespace {

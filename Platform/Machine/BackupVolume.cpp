@@ -12,6 +12,7 @@
 #include "Platform/Machine/BackupName.h"
 #include "Platform/Machine/MachineLock.h"
 #include "Platform/Machine/SparedBackups.h"
+#include "Platform/Machine/StateFolder.h"
 
 #include <algorithm>
 #include <cmath>

@@ -4,8 +4,8 @@
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/Exclusions.h"
-#include "Platform/Machine/MachineLock.h"
 #include "Platform/Machine/SilentChanges.h"
+#include "Platform/Machine/StateFolder.h"
 
 namespace platform::timemachine {
 namespace {

@@ -42,6 +42,7 @@ private:
         bool isExcluded = false;
     };
     const Folder& resolve(const std::string& path) const;
+    /// A rule for single items belongs in `SourceWalk::examine` too, where a backup asks it of the open folder.
     bool excludesItem(const std::string& realPath) const;
     bool isOutside(const std::string& path) const;
     bool leadsToFolderOutside(std::string path) const;

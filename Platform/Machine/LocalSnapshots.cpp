@@ -13,6 +13,7 @@
 #include "Platform/Machine/Exclusions.h"
 #include "Platform/Machine/MachineLock.h"
 #include "Platform/Machine/NewTree.h"
+#include "Platform/Machine/StateFolder.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,22 +1,13 @@
 #include "Platform/Machine/MachineLock.h"
 
-#include "Platform/Foundation/MachineRoot.h"
-#include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
+#include "Platform/Machine/StateFolder.h"
 
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
 
 namespace platform::timemachine {
-
-std::string stateFile(const std::string& name)
-{
-    const std::string folder = machine::path("/private/var/timemachine");
-    files::createFolders(folder, 0700);
-    return paths::append(folder, name);
-}
-
 namespace {
 
 std::string lockPath(const std::string& name) { return stateFile(name + ".lock"); }

@@ -6,9 +6,6 @@
 
 namespace platform::timemachine {
 
-/// The path of a file in Time Machine's state folder, which is created if needed.
-std::string stateFile(const std::string& name);
-
 /// A named lock that all programs of the machine share: a file lock, which the kernel releases when its holder dies.
 class MachineLock {
 public:

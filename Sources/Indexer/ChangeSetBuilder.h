@@ -66,8 +66,8 @@ struct ChangeSetBuilder {
     /// The entry of that path in a list; none where it has none.
     static const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries);
 
-    /// A package, or in sets of the journal a folder: one entry that stands for its unlisted contents.
-    static bool isPackage(const ChangeEntry& entry);
+    /// Whether a list has no entries for what the item holds: a package, or in sets of the journal any folder.
+    static bool listsNoContents(const ChangeEntry& entry);
     /// Whether the item was moved here by itself. It stays listed in a new folder, since its old path is listed too.
     static bool isMovedIn(const ChangeEntry& entry);
 

@@ -66,7 +66,7 @@ std::optional<ChangeEntry> merged(const ChangeEntry& first, const ChangeEntry& s
     entry.certain = entry.certain && first.certain && second.certain;
     entry.evidence = (first.evidence | second.evidence) & ~Evidence::wholeItem;
     entry.evidence |= Evidence::merged;
-    if (entry.isUnit && !ChangeSetBuilder::isPackage(first) && !ChangeSetBuilder::isPackage(second))
+    if (entry.isUnit && !ChangeSetBuilder::listsNoContents(first) && !ChangeSetBuilder::listsNoContents(second))
         entry.evidence |= Evidence::wholeItem;
     if (entry.change == Change::added)
         entry.movedFrom = second.change == Change::added ? second.movedFrom : first.movedFrom;
@@ -140,7 +140,7 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     PathSet packages;
     for (const std::vector<ChangeEntry>* entries : {&olderEntries, &std::as_const(newerEntries)}) {
         for (const ChangeEntry& entry : *entries) {
-            if (isPackage(entry))
+            if (listsNoContents(entry))
                 packages.insert(entry.path);
         }
     }

@@ -16,7 +16,7 @@ bool isBelowAny(std::string_view path, const PathSet& folders)
 
 } // namespace
 
-bool ChangeSetBuilder::isPackage(const ChangeEntry& entry)
+bool ChangeSetBuilder::listsNoContents(const ChangeEntry& entry)
 {
     return entry.isUnit && !containsAny(entry.evidence, Evidence::wholeItem);
 }
@@ -32,7 +32,7 @@ std::optional<ChangeEntry> ChangeSetBuilder::collapseFolderEntry(ChangeEntry ent
     const bool staysListed = isMovedIn(entry);
     if (!staysListed && isBelowAny(entry.path, state.packages))
         return std::nullopt;
-    if (isPackage(entry))
+    if (listsNoContents(entry))
         state.packages.insert(entry.path);
 
     if (!staysListed && isBelowAny(entry.path, state.folders)) {
@@ -71,7 +71,7 @@ std::vector<ChangeEntry> ChangeSetBuilder::dropInsideUnits(std::vector<ChangeEnt
 {
     PathSet packages;
     for (const ChangeEntry& entry : entries) {
-        if (isPackage(entry))
+        if (listsNoContents(entry))
             packages.insert(entry.path);
     }
     std::erase_if(

@@ -5,7 +5,7 @@
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupVolume.h"
 #include "Platform/Machine/Destinations.h"
-#include "Platform/Machine/MachineLock.h"
+#include "Platform/Machine/StateFolder.h"
 #include "Tests/Support/TestFolder.h"
 
 #include <atomic>
