@@ -78,7 +78,7 @@ SourceWalk::Step::~Step()
     walk_.copyPath_.resize(copyLength_);
 }
 
-/// `Exclusions::excludesItem` has the same rules for a path.
+/// `Exclusions::covers` and `excludesItem` have the same rules for a path.
 std::optional<SourceWalk::Item> SourceWalk::examine(int folder, const disks::FolderEntry& entry) const
 {
     const char* const name = entry.name.c_str();

@@ -53,7 +53,7 @@ struct ChangeEntry {
     std::string path;
     Change change = Change::modified;
     bool isDirectory = false;
-    bool isUnit = false; // a package, counted as one item
+    bool isUnit = false; // counted as one item: a package, or a folder that came, went or was replaced
     std::optional<ItemState> olderState;
     std::optional<ItemState> newerState;
     std::optional<StateBasis> olderBasis;

@@ -66,7 +66,8 @@ struct ChangeSetBuilder {
     /// The entry of that path in a list; none where it has none.
     static const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries);
 
-    /// Whether a list has no entries for what the item holds: a package, or in sets of the journal any folder.
+    /// Whether the entry stands for contents that aren't listed, except for what was moved in: a package, or in sets of
+    /// the journal a folder that came or went.
     static bool listsNoContents(const ChangeEntry& entry);
     /// Whether the item was moved here by itself. It stays listed in a new folder, since its old path is listed too.
     static bool isMovedIn(const ChangeEntry& entry);
