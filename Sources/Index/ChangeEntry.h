@@ -45,7 +45,7 @@ struct ChangeEntry {
         nearBoundary = 16, // an event of the path lies where a backup's boundary is only estimated
         merged = 32,       // combined from entries of consecutive sets
         scan = 64,         // found by listing both backups
-        wholeItem = 128,   // stands for the whole item with all it holds
+        wholeItem = 128,   // a unit whose contents may be listed beside it
         unitContents = 256 // inside a unit; readers leave it out unless they ask for it
     };
     friend constexpr bool isOptionSet(Evidence) { return true; }
