@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -173,6 +174,9 @@ TEST(EventService, LosesNothingWhenItIsKilled)
             if (made % 50 == 0)
                 files::createFolders(folder);
             touch(concat(folder, "/", made.load()));
+            // Without a pause, each catch-up would find more files than the one before, until the service no longer
+            // answers in time.
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
     });
     for (int round = 0; round < 4; ++round) {
