@@ -135,6 +135,9 @@ bool Pipeline::isStopped() const
 
 void Pipeline::schedule(SamplingScheduler& scheduler, double after, std::function<void(Pipeline&)> step)
 {
+    const std::lock_guard guard(lock_); // `stop` waits: afterwards the queues may end, though a step still runs
+    if (isStopped_)
+        return;
     scheduler.schedule(after, [weak = weak_from_this(), step = std::move(step)] {
         const std::shared_ptr<Pipeline> pipeline = weak.lock();
         if (pipeline && !pipeline->isStopped())

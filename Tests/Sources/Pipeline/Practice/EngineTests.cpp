@@ -41,9 +41,9 @@ struct EngineTest : testing::Test {
     PracticeMachine machine{{.recordsEvents = true}};
     const std::string storeURL = StoreLocation::defaultStore();
     LogLines lines;
+    FastQueue background{"backfill"}; // first: the others' last steps may still use it
     FastQueue control{"recorder"};
     FastQueue work{"index"};
-    FastQueue background{"backfill"};
     std::shared_ptr<Pipeline> pipeline;
 
     void launch()
