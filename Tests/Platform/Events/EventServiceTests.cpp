@@ -180,15 +180,15 @@ TEST(EventService, LosesNothingWhenItIsKilled)
         }
     });
     for (int round = 0; round < 4; ++round) {
-        const int before = made;
-        while (made < before + 300)
-            std::this_thread::yield();
         const std::uint64_t id = currentEventID();
         EXPECT_TRUE(told.insert(id).second) << "an ID was told twice";
         EXPECT_EQ(id, *told.rbegin()) << "an ID fell";
         const int pid = servicePID(machine);
         ASSERT_GT(pid, 0);
         ::kill(pid, SIGKILL);
+        const int before = made;
+        while (made < before + 300)
+            std::this_thread::yield();
     }
     ends = true;
     writer.join();

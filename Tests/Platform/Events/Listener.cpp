@@ -68,9 +68,10 @@ std::vector<Entry> history(const std::string& folder, std::uint64_t since)
     EXPECT_TRUE(listener.isStarted());
     EXPECT_TRUE(listener.waitFor([](const Entry& entry) { return entry.flags == historyDone; }));
     std::vector<Entry> entries = listener.entries();
-    entries.erase(
-        std::find_if(entries.begin(), entries.end(), [](const Entry& entry) { return entry.flags == historyDone; }) + 1,
-        entries.end());
+    const auto done =
+        std::find_if(entries.begin(), entries.end(), [](const Entry& entry) { return entry.flags == historyDone; });
+    if (done != entries.end())
+        entries.erase(done + 1, entries.end());
     return entries;
 }
 
