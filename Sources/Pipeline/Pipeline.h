@@ -124,7 +124,7 @@ private:
     const std::shared_ptr<OldestBackupTracker> oldestBackups_;
     const std::shared_ptr<LeftoverChecks> leftovers_;
 
-    mutable std::mutex lock_; // guards all below; held while a step is queued, but while no other component is called
+    mutable std::mutex lock_; // guards all below; of the other components, only schedulers are called while it is held
     bool isStarted_ = false;
     bool isStopped_ = false;
     bool isStartingToRecord_ = false; // these two tell when the recorder lock may go: a start that is under way and
