@@ -19,7 +19,7 @@
 ///     private/var/asked-UUID            locked while a process waits for the volume's server to answer
 ///     private/var/shelf/UUID/           the files of a volume whose disk is detached
 ///     private/var/snapshots/            the data volume's ".timemachine"
-///     private/var/links/                hard links to these, for a program that may not mount them
+///     private/var/links/                the data volume's snapshots as hard links, where a program can't mount them
 ///     private/var/timemachine/          what Time Machine remembers: status, locks, which files it copied
 ///
 /// and in a volume

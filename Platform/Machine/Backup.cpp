@@ -84,7 +84,8 @@ Destination chooseDestination(const std::string& id)
             chosen = &destination;
     }
     if (!chosen)
-        throw BackupError(refusalOf(preferences.destinations.front()).value_or("The backup disk is not available."));
+        chosen = &preferences.destinations.front();
+    requireAvailable(*chosen);
     return *chosen;
 }
 

@@ -155,8 +155,9 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
     return match;
 }
 
-/// The further copies to look in for the current item, an entry of the open `folder`. At first these are all. Once
-/// listing the folder in each copy would have been as quick, it is listed, and they are the newest with each version.
+/// The further copies in which to look for the current item, an entry of the open `folder`, by their places in
+/// `earlier_`: at first all of them. After as many look-ups as listing the folder would have cost, each copy's folder
+/// is listed once, and only the newest copy with each version of the item is left.
 std::vector<std::size_t> SourceWalk::furtherWithItem(int folder)
 {
     const std::size_t nameStart = copyPath_.rfind('/') + 1;

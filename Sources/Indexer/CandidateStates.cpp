@@ -20,7 +20,7 @@ void CandidateStates::find()
 /// An item that has not changed since the newer backup is still what it was there.
 void CandidateStates::findLiveStates()
 {
-    for (ChangeCandidate& candidate : candidates_) {
+    for (ChangeCandidate& candidate : candidates_.list) {
         if (candidate.inNewerBracket || window_.timeline.changedAfter(candidate.path, window_.upper))
             continue;
         if (!candidate.stat) {
@@ -39,7 +39,7 @@ void CandidateStates::findLiveStates()
 void CandidateStates::findOlderStates()
 {
     Candidates unknown;
-    for (ChangeCandidate& candidate : candidates_) {
+    for (ChangeCandidate& candidate : candidates_.list) {
         if (candidate.inOlderBracket)
             continue;
         if (const std::optional<ItemState> state = known_.state(candidate.path))
@@ -55,7 +55,7 @@ void CandidateStates::findOlderStates()
         if (const std::optional<ItemState> state = olderFromEvents(*candidate))
             candidate->older = State{*state, StateBasis::flags};
     }
-    for (ChangeCandidate& candidate : candidates_) { // folders come before what they hold
+    for (ChangeCandidate& candidate : candidates_.list) { // folders come before what they hold
         if (candidate.older)
             continue;
         if (const std::optional<ItemState> state = olderByGuess(candidate))
@@ -66,7 +66,7 @@ void CandidateStates::findOlderStates()
 void CandidateStates::findNewerStates()
 {
     Candidates unknown;
-    for (ChangeCandidate& candidate : candidates_) {
+    for (ChangeCandidate& candidate : candidates_.list) {
         if (!candidate.inNewerBracket && !candidate.newer)
             unknown.push_back(&candidate);
     }
@@ -82,7 +82,7 @@ void CandidateStates::findNewerStates()
 void CandidateStates::findLeftOut()
 {
     Candidates assumed;
-    for (ChangeCandidate& candidate : candidates_) {
+    for (ChangeCandidate& candidate : candidates_.list) {
         if (candidate.newer && candidate.newer->state != ItemState::absent &&
             candidate.newer->basis == StateBasis::live)
             assumed.push_back(&candidate);
@@ -117,7 +117,7 @@ std::int64_t CandidateStates::dropRaced(const std::optional<std::vector<ChangeEv
     };
 
     Candidates raced;
-    for (ChangeCandidate& candidate : candidates_) {
+    for (ChangeCandidate& candidate : candidates_.list) {
         const bool isLive =
             candidate.newer && !candidate.isNewerFromBackup &&
             (candidate.newer->basis == StateBasis::live || candidate.newer->basis == StateBasis::placeholder);
@@ -216,7 +216,7 @@ std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& ca
     const EventTimeline::Event* const first = candidate.first;
     if (timeline.folderAboveChanged(candidate.path, window_.lower, first ? first->eventID : window_.upper)) {
         const auto isNew = [&](std::string_view path) {
-            const ChangeCandidate* const folder = all_.find(path);
+            const ChangeCandidate* const folder = candidates_.find(path);
             return folder && folder->older && folder->older->state == ItemState::absent;
         };
         return anyFolderAbove(candidate.path, isNew) ? std::optional(ItemState::absent) : std::nullopt;
@@ -247,7 +247,7 @@ bool CandidateStates::hasReplaced(const ChangeCandidate& candidate, const EventT
     const EventTimeline::Event* const next = timeline.firstEvent(path, candidate.first->eventID);
     const bool isSwap = next && containsAny(next->kind, Kind::renamed) && !timeline.renameSource(*next) &&
                         next->fileID() != source.fileID();
-    const ChangeCandidate* const written = all_.find(oldPath);
+    const ChangeCandidate* const written = candidates_.find(oldPath);
     return isSwap || (written && written->wasCreated() &&
                          (oldPath.starts_with(path + '.') || ChangeSetBuilder::isTemporaryName(oldPath)));
 }

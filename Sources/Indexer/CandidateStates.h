@@ -14,7 +14,7 @@ class CandidateStates {
 public:
     CandidateStates(const ChangeSetBuilder& builder, const SetWindow& window, const KnownStates& known,
         ChangeCandidates& candidates)
-        : builder_(builder), window_(window), known_(known), all_(candidates), candidates_(candidates.list)
+        : builder_(builder), window_(window), known_(known), candidates_(candidates)
     {}
 
     void find();
@@ -53,8 +53,7 @@ private:
     const ChangeSetBuilder& builder_;
     const SetWindow& window_;
     const KnownStates& known_;
-    const ChangeCandidates& all_;
-    std::vector<ChangeCandidate>& candidates_;
+    ChangeCandidates& candidates_;
     std::int64_t newerPrefetched_ = 0;
 };
 

@@ -63,7 +63,7 @@ struct ChangeSetBuilder {
 
     // MARK: Rules for entries
 
-    /// The entry of that path in a list; none where it has none.
+    /// The entry of that path in a list that is sorted by path; null where it has none.
     static const ChangeEntry* find(std::string_view path, const std::vector<ChangeEntry>& entries);
 
     /// Whether the entry stands for contents that aren't listed, except for what was moved in: a package, or in sets of

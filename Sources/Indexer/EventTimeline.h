@@ -54,7 +54,8 @@ public:
     std::span<const Event> events(std::uint64_t lower, std::uint64_t upper) const;
     /// The path's first event above `id`.
     const Event* firstEvent(std::string_view path, std::uint64_t id) const;
-    /// The old path's event, if `event` is that of a rename's new path. It comes right before.
+    /// The old path's event, if `event` is that of a rename's new path. It comes right before, so `event` has to be the
+    /// timeline's own, not a copy.
     const Event* renameSource(const Event& event) const;
 
     /// Paths that occur, and the folders above them, are numbered from 0 on.

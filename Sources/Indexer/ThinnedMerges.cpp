@@ -27,20 +27,20 @@ void Trail::follow(const std::vector<ChangeEntry>& entries, const PathMap<const 
         return;
     }
     isInBackup = isInBackup || own || moves.contains(place);
-    const auto isMoved = [&](std::string_view path) {
+    const auto followMove = [&](std::string_view path) {
         const auto move = moves.find(path);
         if (move != moves.end())
             place = *move->second + place.substr(path.size());
         return move != moves.end();
     };
-    if (isMoved(place))
+    if (followMove(place))
         return;
     if (own && own->change == ChangeEntry::Change::removed) {
         end = End::removed;
         return;
     }
     anyFolderAbove(place, [&](std::string_view folder) {
-        if (isMoved(folder))
+        if (followMove(folder))
             return true;
         const ChangeEntry* const change = ChangeSetBuilder::find(folder, entries);
         if (change && change->isUnit)

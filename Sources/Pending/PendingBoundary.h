@@ -32,7 +32,8 @@ struct PendingBoundary {
     static std::optional<PendingBoundary> boundaryRange(
         const std::vector<BoundarySample>& samples, const std::optional<std::string>& storeUUID, std::int64_t backup);
 
-    /// From this older backup's boundary to the first sample after the backup; open where there is none.
+    /// An estimate for a newer backup that has no boundary of its own: from this one to the first sample after that
+    /// backup; open where there is none.
     PendingBoundary extendedTo(std::int64_t newerBackup, const std::vector<BoundarySample>& samples,
         const std::optional<std::string>& storeUUID) const;
 

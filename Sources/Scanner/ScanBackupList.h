@@ -15,7 +15,7 @@ class ChangeIndexStore;
 
 /// Time Machine's backups as the scanner sees them: those of the destination that was backed up to last.
 struct ScanBackupList {
-    std::optional<std::string> destinationID; // nothing without any destination
+    std::optional<std::string> destinationID; // nothing where there is none, or only other computers'
     std::vector<platform::Time> dates;
     std::int64_t destinationsWithBackups = 0;
     std::set<std::string> removedDestinations;

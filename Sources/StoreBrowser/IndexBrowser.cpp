@@ -81,7 +81,7 @@ std::vector<BrowseBackup> IndexBrowser::backups(const std::optional<std::string>
 FileHistory IndexBrowser::history(const std::string& path, const std::vector<BackupObservation>& observations)
 {
     const BrowseBackupList list = inputs_.backupList();
-    BrowseBackupList withForeign = list; // those that the user looked into
+    BrowseBackupList withForeign = list; // and the other computers' backups that the user looked into
     std::ranges::copy_if(list.foreignDates, std::back_inserter(withForeign.dates), [&](platform::Time date) {
         return std::ranges::count(observations, epochKey(date), &BackupObservation::backupKey) > 0;
     });

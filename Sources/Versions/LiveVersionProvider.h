@@ -21,7 +21,7 @@ public:
         std::shared_ptr<LocalSnapshotSource> localSnapshots;
         /// The backups that Time Machine lists now; nothing where that isn't known.
         std::function<std::optional<std::vector<platform::Time>>()> listedBackups;
-        /// The backups that the change index knows.
+        /// The backups that the change index knows, and other computers' that can be read.
         std::function<std::vector<BackupPoint>()> storedBackups;
         platform::Clock now = platform::Time::now;
     };

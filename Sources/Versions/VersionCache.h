@@ -28,8 +28,8 @@ class VersionCache {
 public:
     /// The folder that holds all sessions of this user.
     static const std::string& defaultParent();
-    /// The same for mount points where nothing can be mounted: a local snapshot is then shown as hard links, which
-    /// can't leave its disk. The copies stay out of there, since the user's disk may be full.
+    /// The same for the mount points of a process that may not mount: it shows a local snapshot as hard links, which
+    /// can't leave the snapshot's disk. The copies stay out of there, since that disk may be full.
     static std::string linksParent();
 
     /// Other sessions see the new folder only once it is locked. Never throws: if the folder can't be made, the calls

@@ -40,7 +40,7 @@ public:
     std::optional<corvane::ChangeSetRecord> changeSet(const PracticeBackup& backup) const;
     std::vector<corvane::ChangeEntry> changes(const PracticeBackup& backup) const;
 
-    /// Whether indexing runs can look into backups. It can't where the disk was unplugged and no snapshot is left.
+    /// Whether indexing runs can look into backups. They can't where the disk was unplugged and no snapshot is left.
     bool canReadBackups = true;
 
     corvane::ChangeIndexStore& store() const { return *index_; }

@@ -80,8 +80,8 @@ std::optional<Stats> lookUp(const std::vector<std::string>& paths, const BackupP
     return openVolume(backup) ? std::optional(std::move(stats)) : std::nullopt;
 }
 
-/// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a thread of its own does, and until
-/// that one has its answer, nobody else asks.
+/// Whoever asks a dead server for a file may wait for ever, beyond any signal. So a thread of its own does. Once that
+/// one is late, nobody else asks until it has its answer.
 std::optional<Stats> lookUpOnShare(
     const std::string& disk, const std::vector<std::string>& paths, const BackupPoint& backup)
 {

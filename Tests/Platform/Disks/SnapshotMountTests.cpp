@@ -13,8 +13,6 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <linux/capability.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -89,11 +87,7 @@ void mountReadAndUnmount(bool isKernels)
     EXPECT_EQ(scene.unmount().exitCode, 0);
 }
 
-TEST(SnapshotMount, ShowsASnapshot)
-{
-    const bool mayMount = ::geteuid() == 0 && ::prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) == 1; // containers take it away
-    mountReadAndUnmount(mayMount);
-}
+TEST(SnapshotMount, ShowsASnapshot) { mountReadAndUnmount(disks::mayMount()); }
 
 TEST(SnapshotMount, ShowsAnOrdinaryUserASnapshot)
 {

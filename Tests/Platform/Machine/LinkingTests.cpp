@@ -137,8 +137,8 @@ TEST_F(Linking, FollowsNoNoteOutOfTheEarlierCopy)
     EXPECT_EQ(info(live).links, 1);
 }
 
-/// "chmod -R", or a tool that keeps the dates, changes files that then come back. They are more than are looked up one
-/// by one.
+/// "chmod -R", or a tool that keeps the dates, changes files that then come back. There are enough of them for their
+/// folder to be listed.
 TEST_F(Linking, FindsFilesThatComeBackAndNeverChangedTheirDate)
 {
     constexpr int count = 20;
