@@ -201,10 +201,18 @@ std::optional<ChangeCandidate::State> CandidateStates::newerFromBackup(const Cha
 
 std::optional<ItemState> CandidateStates::olderFromEvents(const ChangeCandidate& candidate) const
 {
-    if (!candidate.first ||
-        window_.timeline.folderAboveChanged(candidate.path, window_.lower, candidate.first->eventID))
+    if (!candidate.first || folderAboveChangedBefore(candidate))
         return std::nullopt;
     return StateInference::olderState(candidate.first->kind);
+}
+
+/// Whether the item's folder may have been another one before the first event.
+bool CandidateStates::folderAboveChangedBefore(const ChangeCandidate& candidate) const
+{
+    const EventTimeline::Event* const first = candidate.first;
+    if (first && window_.timeline.path(first->path) != candidate.path)
+        return false; // the item was followed there through its folder's moves
+    return window_.timeline.folderAboveChanged(candidate.path, window_.lower, first ? first->eventID : window_.upper);
 }
 
 /// A rename's old path was taken. Its new path was free, unless a document seems to have been replaced there.
@@ -214,7 +222,7 @@ std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& ca
         return ItemState::file;
     const EventTimeline& timeline = window_.timeline;
     const EventTimeline::Event* const first = candidate.first;
-    if (timeline.folderAboveChanged(candidate.path, window_.lower, first ? first->eventID : window_.upper)) {
+    if (folderAboveChangedBefore(candidate)) {
         const auto isNew = [&](std::string_view path) {
             const ChangeCandidate* const folder = candidates_.find(path);
             return folder && folder->older && folder->older->state == ItemState::absent;
@@ -234,7 +242,7 @@ std::optional<ItemState> CandidateStates::olderByGuess(const ChangeCandidate& ca
 bool CandidateStates::hasReplaced(const ChangeCandidate& candidate, const EventTimeline::Event& source) const
 {
     const EventTimeline& timeline = window_.timeline;
-    const std::string& path = candidate.path;
+    const std::string& path = timeline.path(candidate.first->path);
     const std::string& oldPath = timeline.path(source.path);
     const auto isUnfinished = [](const std::string& name) {
         return name.ends_with(".crdownload") || name.ends_with(".part"); // a download never replaces a document

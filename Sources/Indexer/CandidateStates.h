@@ -43,6 +43,7 @@ private:
 
     std::optional<State> olderFromBackup(const ChangeCandidate& candidate) const;
     std::optional<State> newerFromBackup(const ChangeCandidate& candidate) const;
+    bool folderAboveChangedBefore(const ChangeCandidate& candidate) const;
     std::optional<ItemState> olderFromEvents(const ChangeCandidate& candidate) const;
     std::optional<ItemState> olderByGuess(const ChangeCandidate& candidate) const;
     /// Whether the path's first event, a rename from `source`, seems to have replaced a document.

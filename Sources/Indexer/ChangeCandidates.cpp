@@ -214,7 +214,7 @@ ChangeCandidates ChangeCandidates::collect(const ChangeSetBuilder& builder, cons
     }
     std::erase_if(candidates.list, [](const ChangeCandidate& path) { return !mayHaveChanged(path); });
     sortByPath(candidates.list, &ChangeCandidate::path);
-    followIntoMovedFolders(window, candidates);
+    followMovedFolders(window, candidates);
     FolderListing(builder, window, candidates).list(touched, unknownTrees, newerIsNewest);
     sortByPath(candidates.list, &ChangeCandidate::path);
     return candidates;

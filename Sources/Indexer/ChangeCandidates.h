@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Sources/Backups/FileStat.h"
+#include "Sources/Base/PathSets.h"
 #include "Sources/Index/ChangeEntry.h"
 #include "Sources/Index/ChangeSetRecord.h"
 #include "Sources/Indexer/ChangeSetBuilder.h"
@@ -72,6 +73,9 @@ struct ChangeCandidate {
 struct ChangeCandidates {
     std::vector<ChangeCandidate> list;
     ChangeSetRecord::Rescan rescan = ChangeSetRecord::Rescan::none;
+    /// Items that left a folder before or after the folder was moved: by the path in the older backup, where each would
+    /// be had it stayed.
+    PathMap<std::string> leftMovedFolder;
 
     /// From the events, and from the folders that they touched: changes there may have left no event of their own.
     static ChangeCandidates collect(const ChangeSetBuilder& builder, const SetWindow& window, bool newerIsNewest);

@@ -111,6 +111,22 @@ void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candid
     }
 }
 
+/// A folder that was moved took its contents along, apart from what left it by itself.
+void dropTakenAlong(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
+{
+    const PathSet movedFolders = ChangeSetBuilder::movedFolders(entries);
+    const auto wasMoved = [&](std::string_view folder) { return movedFolders.contains(folder); };
+    std::erase_if(entries, [&](const ChangeEntry& entry) {
+        if (movedFolders.empty() || entry.change != Change::removed || !anyFolderAbove(entry.path, wasMoved))
+            return false;
+        const auto left = candidates.leftMovedFolder.find(entry.path);
+        if (left == candidates.leftMovedFolder.end())
+            return true;
+        const ChangeCandidate* const now = candidates.find(left->second);
+        return now && isPresent(stateOf(now->newer)); // it was restored there, or saved again
+    });
+}
+
 bool isSeenInOlderBackup(const ChangeCandidate& candidate)
 {
     return isPresent(stateOf(candidate.older)) && isObserved(candidate.older->basis);
@@ -258,6 +274,7 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
     }
     result.excluded += dropExcluded(result.entries, candidates, *this, window);
     findMoves(result.entries, candidates);
+    dropTakenAlong(result.entries, candidates);
     result.entries = dropInsideUnits(std::move(result.entries));
     return result;
 }

@@ -72,6 +72,10 @@ struct ChangeSetBuilder {
     /// Whether the item was moved here by itself. It stays listed in a new folder, since its old path is listed too.
     static bool isMovedIn(const ChangeEntry& entry);
 
+    /// The old paths of the folders that were moved. An item that was removed from one is listed beside it, since the
+    /// folder's entries stand for what it still holds.
+    static PathSet movedFolders(const std::vector<ChangeEntry>& entries);
+
     struct Classification {
         ChangeEntry::Change change;
         bool certain;
@@ -91,12 +95,14 @@ struct ChangeSetBuilder {
     struct CollapseState {
         PathSet packages; // what lies in them is left out
         PathSet folders;  // added or removed as a whole; what lies in them is marked
+        PathSet moved{};  // see `movedFolders`
     };
     /// The entry as it stands in a folded list; nothing where it is left out. Entries come in order.
     static std::optional<ChangeEntry> collapseFolderEntry(ChangeEntry entry, CollapseState& state);
     static std::vector<ChangeEntry> collapseFolders(std::vector<ChangeEntry> entries, PathSet packages);
 
-    /// Without what lies in packages and in folders that are one entry, except for what was moved in.
+    /// Without what lies in packages and in folders that are one entry, except for what was moved in or has left a
+    /// moved folder.
     static std::vector<ChangeEntry> dropInsideUnits(std::vector<ChangeEntry> entries);
 
     /// The entries of the backup service's own comparison of two backups.

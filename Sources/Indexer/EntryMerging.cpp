@@ -137,6 +137,12 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
             entry.evidence &= ~Evidence::unitContents;
         entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
     }
+    for (ChangeEntry& entry : newerEntries) { // what was removed from a folder that the older set has moved
+        if (entry.change != Change::removed || find(entry.path, olderEntries))
+            continue;
+        if (std::optional<std::string> origin = originOf(entry.path, olderEntries))
+            entry.path = std::move(*origin);
+    }
     PathSet packages;
     for (const std::vector<ChangeEntry>* entries : {&olderEntries, &std::as_const(newerEntries)}) {
         for (const ChangeEntry& entry : *entries) {

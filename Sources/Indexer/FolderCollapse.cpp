@@ -9,9 +9,19 @@ using Evidence = ChangeEntry::Evidence;
 
 namespace {
 
-bool isBelowAny(std::string_view path, const PathSet& folders)
+/// Whether the entry of one of the folders stands for this one.
+bool isCovered(const ChangeEntry& entry, const PathSet& folders, const PathSet& moved)
 {
-    return !folders.empty() && anyFolderAbove(path, [&](std::string_view folder) { return folders.contains(folder); });
+    if (folders.empty() || ChangeSetBuilder::isMovedIn(entry))
+        return false;
+    const bool mayHaveLeft = entry.change == ChangeEntry::Change::removed && !isInsidePackage(entry.path);
+    bool isCovered = false;
+    anyFolderAbove(entry.path, [&](std::string_view folder) {
+        const bool hasLeft = mayHaveLeft && moved.contains(folder);
+        isCovered = !hasLeft && folders.contains(folder);
+        return hasLeft || isCovered;
+    });
+    return isCovered;
 }
 
 } // namespace
@@ -27,15 +37,24 @@ bool ChangeSetBuilder::isMovedIn(const ChangeEntry& entry)
            !containsAny(entry.evidence, Evidence::unitContents) && !isInsidePackage(entry.path);
 }
 
+PathSet ChangeSetBuilder::movedFolders(const std::vector<ChangeEntry>& entries)
+{
+    PathSet folders;
+    for (const ChangeEntry& entry : entries) {
+        if (entry.isDirectory && entry.movedFrom)
+            folders.insert(*entry.movedFrom);
+    }
+    return folders;
+}
+
 std::optional<ChangeEntry> ChangeSetBuilder::collapseFolderEntry(ChangeEntry entry, CollapseState& state)
 {
-    const bool staysListed = isMovedIn(entry);
-    if (!staysListed && isBelowAny(entry.path, state.packages))
+    if (isCovered(entry, state.packages, state.moved))
         return std::nullopt;
     if (listsNoContents(entry))
         state.packages.insert(entry.path);
 
-    if (!staysListed && isBelowAny(entry.path, state.folders)) {
+    if (isCovered(entry, state.folders, state.moved)) {
         if (entry.isUnit && containsAny(entry.evidence, Evidence::wholeItem)) {
             entry.isUnit = false;
             entry.evidence &= ~Evidence::wholeItem;
@@ -57,7 +76,7 @@ std::optional<ChangeEntry> ChangeSetBuilder::collapseFolderEntry(ChangeEntry ent
 
 std::vector<ChangeEntry> ChangeSetBuilder::collapseFolders(std::vector<ChangeEntry> entries, PathSet packages)
 {
-    CollapseState state{std::move(packages), {}};
+    CollapseState state{std::move(packages), {}, movedFolders(entries)};
     std::vector<ChangeEntry> kept;
     kept.reserve(entries.size());
     for (ChangeEntry& entry : entries) {
@@ -74,8 +93,8 @@ std::vector<ChangeEntry> ChangeSetBuilder::dropInsideUnits(std::vector<ChangeEnt
         if (listsNoContents(entry))
             packages.insert(entry.path);
     }
-    std::erase_if(
-        entries, [&](const ChangeEntry& entry) { return !isMovedIn(entry) && isBelowAny(entry.path, packages); });
+    const PathSet moved = movedFolders(entries);
+    std::erase_if(entries, [&](const ChangeEntry& entry) { return isCovered(entry, packages, moved); });
     return entries;
 }
 

@@ -1,8 +1,8 @@
 #include "Sources/Indexer/FolderRenames.h"
 
+#include "Sources/Base/FolderMoves.h"
 #include "Sources/Base/JournalPath.h"
 #include "Sources/Base/PathTree.h"
-#include "Sources/Indexer/FolderMoves.h"
 #include "Sources/Indexer/StateInference.h"
 
 #include <unordered_map>
@@ -62,38 +62,74 @@ bool wasOnlyRenamed(const ChangeCandidate& folder)
     return folder.renameRecords == 1 && !containsAny(folder.kinds, Kind::created | Kind::removed);
 }
 
+/// Whether the item's last event deleted it or moved it away.
+bool hasLeft(const ChangeCandidate& item, const EventTimeline& timeline)
+{
+    return containsAny(item.last->kind, Kind::removed) ||
+           (containsAny(item.last->kind, Kind::renamed) && !timeline.renameSource(*item.last));
+}
+
+ChangeCandidate* findIn(ChangeCandidates& candidates, std::string_view path)
+{
+    const ChangeCandidate* const found = candidates.find(path);
+    return found ? &candidates.list[static_cast<std::size_t>(found - candidates.list.data())] : nullptr;
+}
+
 } // namespace
 
-void followIntoMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
+void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
 {
     const EventTimeline& timeline = window.timeline;
     FolderMoves moves;
+    FolderMoves origins; // from the new paths to the old ones, back in time: the event IDs are complemented
     for (const EventTimeline::Event& event : timeline.events(window.lower, window.upper)) {
         if (!containsAll(event.kind, Kind::renamed | Kind::directory))
             continue;
-        if (const EventTimeline::Event* source = timeline.renameSource(event))
+        if (const EventTimeline::Event* source = timeline.renameSource(event)) {
             moves.add(timeline.path(source->path), timeline.path(event.path), event.eventID);
+            origins.add(timeline.path(event.path), timeline.path(source->path), ~event.eventID);
+        }
     }
     if (moves.isEmpty())
         return;
     PathMap<ChangeCandidate> found;
+    std::vector<std::pair<std::string, const ChangeCandidate*>> departed; // by the path in the older backup
     for (const ChangeCandidate& candidate : candidates.list) {
+        if (hasLeft(candidate, timeline)) {
+            std::string origin = origins.lastPath(candidate.path, ~candidate.last->eventID);
+            std::string place = moves.lastPath(candidate.path, candidate.last->eventID);
+            if (origin != candidate.path && JournalPath::isDescendant(origin, window.scope))
+                departed.emplace_back(origin, &candidate);
+            if (origin != place)
+                candidates.leftMovedFolder.emplace(std::move(origin), std::move(place));
+        }
         const bool hasArrived = candidate.lastRename && timeline.renameSource(*candidate.lastRename);
         if (!hasArrived || StateInference::newerState(candidate.last->kind) == ItemState::absent)
             continue;
         std::string path = moves.lastPath(candidate.path, candidate.lastRename->eventID);
         if (path == candidate.path || !JournalPath::isDescendant(path, window.scope))
             continue;
-        if (const ChangeCandidate* known = candidates.find(path)) { // it has changed there
-            ChangeCandidate& changed = candidates.list[static_cast<std::size_t>(known - candidates.list.data())];
-            changed.evidence |= ChangeEntry::Evidence::rename;
-            changed.firstMovedID = candidate.firstMovedID;
+        if (ChangeCandidate* changed = findIn(candidates, path)) { // it has changed there
+            changed->evidence |= ChangeEntry::Evidence::rename;
+            changed->firstMovedID = candidate.firstMovedID;
             continue;
         }
         ChangeCandidate& moved = found.try_emplace(path, candidate).first->second;
         moved.path = std::move(path);
         moved.first = moved.last = moved.firstRename = moved.lastRename = nullptr;
         moved.renameRecords = 0;
+    }
+    for (const auto& [origin, candidate] : departed) {
+        if (ChangeCandidate* known = findIn(candidates, origin)) { // it had changed before its folder was moved
+            known->kinds |= candidate->kinds;
+            known->evidence |= candidate->evidence;
+            known->inNewerBracket |= candidate->inNewerBracket;
+            known->last = candidate->last;
+            known->lastRename = candidate->lastRename;
+            known->fileID = candidate->fileID;
+            continue;
+        }
+        found.try_emplace(origin, *candidate).first->second.path = origin;
     }
     for (auto& [path, candidate] : found)
         candidates.list.push_back(std::move(candidate));

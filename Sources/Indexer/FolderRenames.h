@@ -8,8 +8,9 @@ namespace corvane {
 /// folder's file ID, so the state of one can be inferred from the other.
 void matchFolderRenames(const SetWindow& window, ChangeCandidates& candidates);
 
-/// Adds the last paths of items that were moved into a folder before the folder itself was moved: only their path in
-/// the old folder has events. The list is, and stays, in the order of the paths.
-void followIntoMovedFolders(const SetWindow& window, ChangeCandidates& candidates);
+/// Events name an item by the path that its folder had at the time. Adds the last paths of items that were moved into a
+/// folder before the folder itself was moved, and the first paths of items that left a folder after it was moved. The
+/// list is, and stays, in the order of the paths.
+void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates);
 
 } // namespace corvane

@@ -39,6 +39,7 @@ private:
     void makePairs();
     void mergeOverThinned(const Pair& pair);
     void dropLost(Entries& entries, const Pair& pair);
+    void checkRemovals(Entries& entries, const Pair& pair);
     void deleteUnlisted();
     void findHorizon();
     void replayHistory();

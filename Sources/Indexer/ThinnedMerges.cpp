@@ -1,5 +1,7 @@
 #include "Sources/Indexer/IndexUpdate.h"
 
+#include "Sources/Base/FolderMoves.h"
+
 #include <algorithm>
 
 namespace corvane {
@@ -94,6 +96,7 @@ void IndexUpdate::mergeOverThinned(const Pair& pair)
     for (std::size_t piece = 1; piece < chain.size(); ++piece)
         entries = ChangeSetBuilder::mergeEntries(entries, indexer_.store->checkedEntries(*chain[piece].id));
     dropLost(entries, pair);
+    checkRemovals(entries, pair);
 
     ChangeSetRecord merged = ChangeSetRecord::between(scope_, pair.older, pair.newer);
     merged.lowerID = chain.front().lowerID;
@@ -155,6 +158,49 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
             lost.insert(*trail.path);
     }
     std::erase_if(entries, [&](const ChangeEntry& entry) { return isAssumed(entry) && lost.contains(entry.path); });
+}
+
+/// What was removed from a moved folder may have come to it only after the older backup, or may have been restored to
+/// it before the newer one: the folder's entries stand for both. Where a backup can't tell, the removal stays
+/// uncertain.
+void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
+{
+    BackupContents* const contents = indexer_.builder.backupContents.get();
+    FolderMoves moves;
+    for (const ChangeEntry& entry : entries) {
+        if (entry.isDirectory && entry.movedFrom)
+            moves.add(*entry.movedFrom, entry.path, 1);
+    }
+    if (!contents || moves.isEmpty())
+        return;
+    std::vector<ChangeEntry*> removals;
+    std::vector<std::string> paths, places; // in the older and in the newer backup
+    for (ChangeEntry& entry : entries) {
+        if (entry.change != ChangeEntry::Change::removed || entry.certain)
+            continue;
+        if (std::string place = moves.lastPath(entry.path, 0); place != entry.path) {
+            removals.push_back(&entry);
+            paths.push_back(entry.path);
+            places.push_back(std::move(place));
+        }
+    }
+    if (removals.empty())
+        return;
+    contents->prefetch(paths, pair.older);
+    contents->prefetch(places, pair.newer);
+    PathSet untrue;
+    for (std::size_t index = 0; index < removals.size(); ++index) {
+        const std::optional<ItemState> older = contents->state(paths[index], pair.older);
+        const std::optional<ItemState> newer = contents->state(places[index], pair.newer);
+        if (older == ItemState::absent || isPresent(newer)) {
+            untrue.insert(paths[index]);
+        } else if (older && newer) {
+            ChangeEntry& removal = *removals[index];
+            removal = ChangeEntry(removal.path, removal.change, removal.isDirectory, removal.isUnit, older, newer,
+                StateBasis::backup, StateBasis::backup, std::nullopt, removal.evidence);
+        }
+    }
+    std::erase_if(entries, [&](const ChangeEntry& entry) { return untrue.contains(entry.path); });
 }
 
 } // namespace corvane

@@ -1,6 +1,6 @@
 #include "Sources/Pending/PendingItems.h"
 
-#include "Sources/Indexer/FolderMoves.h"
+#include "Sources/Base/FolderMoves.h"
 
 #include <utility>
 

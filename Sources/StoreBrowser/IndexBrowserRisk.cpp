@@ -42,7 +42,9 @@ RiskListing IndexBrowser::lastCopyAtRisk(const RiskQuery& query)
     std::vector<RiskItem> items = answer->items;
     std::erase_if(items, [&](const RiskItem& item) {
         BlockingWork::checkCancellation();
-        return !item.risk.isOnlyInCloud() && inputs_.fileSystem->lookup(item.change.path).exists() == true;
+        const auto exists = [this](
+                                const std::string& path) { return inputs_.fileSystem->lookup(path).exists() == true; };
+        return !item.risk.isOnlyInCloud() && (exists(item.change.path) || exists(item.place));
     });
     return RiskListing::ranked(std::move(items), query.limit, query.now, false, answer->isPartial);
 }

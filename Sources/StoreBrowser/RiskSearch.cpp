@@ -114,6 +114,8 @@ void RiskSearch::dropSurvivors(Candidates& candidates)
     if (candidates.empty())
         return;
     for (const auto& move : reader_.atStateOf(coverage_, [&] { return reader_.store().moves(); })) {
+        if (move.isFolder)
+            folderMoves_.add(move.from, move.path, static_cast<std::uint64_t>(move.newerKey));
         const auto candidate = candidates.find(move.from);
         if (candidate == candidates.end())
             continue;
@@ -122,7 +124,10 @@ void RiskSearch::dropSurvivors(Candidates& candidates)
             (!classifier_.isHidden(move.path, removal.isFolder) || !isMissing(move.path)))
             candidates.erase(candidate);
     }
-    std::erase_if(candidates, [&](const auto& candidate) { return !isMissing(candidate.first); });
+    std::erase_if(candidates, [&](const auto& candidate) {
+        const auto& [path, removal] = candidate;
+        return !isMissing(path) || !isMissing(placeOf(path, *removal));
+    });
 }
 
 void RiskSearch::addPlaceholders(Candidates& candidates, const std::vector<PlaceholderScan::Found>& placeholders)
@@ -167,14 +172,22 @@ bool RiskSearch::isMissing(const std::string& path) const
     return files_.lookup(path).kind() == FileLookup::Kind::missing;
 }
 
+/// Where the document would be now, had it stayed in its folder. It may have been restored there.
+std::string RiskSearch::placeOf(const std::string& path, const IndexedChange& removal) const
+{
+    return folderMoves_.lastPath(path, static_cast<std::uint64_t>(*removal.change.backupID) - 1);
+}
+
 std::optional<RiskItem> RiskSearch::assess(FileHistory history, const std::optional<IndexedChange>& removal)
 {
     addLiveState(history, files_.lookup(history.path));
     std::optional<CopyRisk> risk = CopyRisk::assess(history, rules_, oldestDeletions_);
     if (!risk)
         return std::nullopt;
-    return RiskItem::build(
+    RiskItem item = RiskItem::build(
         history, std::move(*risk), removal ? std::optional(classifier_.apply(removal->change)) : std::nullopt);
+    item.place = removal ? placeOf(history.path, *removal) : history.path;
+    return item;
 }
 
 } // namespace corvane

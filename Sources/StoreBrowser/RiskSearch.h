@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sources/Base/FolderMoves.h"
 #include "Sources/Browse/Glance/GlanceFolders.h"
 #include "Sources/Browse/Risk/RiskListing.h"
 #include "Sources/Browse/Visibility/ChangeClassifier.h"
@@ -45,6 +46,7 @@ private:
     void addPlaceholders(Candidates& candidates, const std::vector<PlaceholderScan::Found>& placeholders);
     bool isOwnDocument(const std::string& path, bool isFolder);
     bool isMissing(const std::string& path) const;
+    std::string placeOf(const std::string& path, const IndexedChange& removal) const;
     std::optional<RiskItem> assess(FileHistory history, const std::optional<IndexedChange>& removal);
 
     const IndexReader& reader_;
@@ -55,6 +57,7 @@ private:
     const std::optional<OldestDeletions> oldestDeletions_;
     const GlanceBuilder::FolderTest isProjectFolder_;
     GlanceFolders folders_;
+    FolderMoves folderMoves_; // by the newer backup's key
     PathBackups backups_;
 };
 

@@ -1,5 +1,6 @@
 #include "Sources/Browse/Glance/GlanceBuilder.h"
 
+#include "Sources/Base/FolderMoves.h"
 #include "Sources/Browse/Glance/GlanceFolders.h"
 #include "Sources/Browse/Glance/GlanceSections.h"
 #include "Sources/Browse/Glance/GlanceTallies.h"
@@ -76,6 +77,7 @@ private:
     std::unordered_map<std::string_view, HiddenMove> outOfSight_; // by the old path
     std::unordered_map<std::string_view, Time> putBack_;          // from the Trash, by the new path
     MovedDocuments moved_;                                        // by the old path
+    FolderMoves folderMoves_;                                     // by backup
     std::vector<GlanceTallyInput> tallies_;
     std::int64_t shownCount_ = 0;
 };
@@ -137,6 +139,8 @@ void Records::record(const BrowseChange& change, std::int64_t weight)
     const BrowseBackup& backup = input_->backup;
     if (isInWindow)
         shownCount_ += weight;
+    if (change.isMove() && change.isFolder)
+        folderMoves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
     if (change.isMove() && isMoveOutOfList(change, weight))
         return;
     const bool isDocument = change.contentKind() == ContentKind::document;
@@ -209,6 +213,10 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         const FileLookup now = lookup(std::string(path));
         if (now.kind() == FileLookup::Kind::found)
             continue;
+        const std::string place =
+            folderMoves_.lastPath(std::string(path), static_cast<std::uint64_t>(record.backup->id) - 1);
+        if (place != path && lookup(place).kind() == FileLookup::Kind::found)
+            continue; // it was restored to where its folder is now
         GlanceDocument& gone = documents.emplace_back(document(record));
         gone.existsOnMac = now.exists();
         if (const auto move = outOfSight_.find(path); move != outOfSight_.end() && move->second.date >= date) {

@@ -145,14 +145,14 @@ std::vector<ChangeIndexStore::MovedPath> ChangeIndexStore::moves()
     const Reading reading(*this);
     PathTree::Texts texts(tree_);
     std::vector<MovedPath> moves;
-    Query rows = database_.query("SELECT e.moved_from_id, e.path_id, s.newer_key FROM change_entries e "
+    Query rows = database_.query("SELECT e.moved_from_id, e.path_id, s.newer_key, e.is_dir FROM change_entries e "
                                  "JOIN change_sets s ON s.id = e.set_id "
                                  "WHERE e.moved_from_id IS NOT NULL AND s.status = 'complete'");
     while (rows.step()) {
         const auto& from = texts.directory(rows.integer(0));
         const auto& path = texts.directory(rows.integer(1));
         if (from && path)
-            moves.push_back({*from, *path, rows.integer(2)});
+            moves.push_back({*from, *path, rows.integer(2), rows.integer(3) != 0});
     }
     return moves;
 }

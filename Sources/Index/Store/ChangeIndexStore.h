@@ -194,6 +194,7 @@ public:
         std::string from;
         std::string path;
         std::int64_t newerKey;
+        bool isFolder = false;
 
         friend bool operator==(const MovedPath&, const MovedPath&) = default;
     };

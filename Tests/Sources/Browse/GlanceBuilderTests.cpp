@@ -103,6 +103,21 @@ TEST_F(GlanceBuild, MovesAreNoDeletions)
     EXPECT_EQ(glance.tallies.front().changed, 1);
 }
 
+TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderIsBack)
+{
+    const auto movedFolder = [](const std::string& from, const std::string& to) {
+        BrowseChange change = moved(home + from, home + to);
+        change.isFolder = true;
+        return change;
+    };
+    backup({movedFolder("/D/B", "/C")});
+    backup({movedFolder("/D/A", "/D/B"), at("/D/A/back.txt", Kind::deleted), at("/D/A/lost.txt", Kind::deleted)});
+    backup({movedFolder("/D/A", "/D/elsewhere"), at("/D/A/elsewhere.txt", Kind::added)});
+    onMac_.insert(home + "/C/back.txt");
+    onMac_.insert(home + "/D/elsewhere/lost.txt");
+    EXPECT_THAT(told(build().deleted()), ElementsAre("/D/A/lost.txt x1 in 0"));
+}
+
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
 {
     const std::string desktopTrash = platform::folders::applicationSupport() + "/Trash/files";

@@ -160,6 +160,42 @@ TEST(EntryRules, WhatWasMovedIntoANewFolderStaysListedAsLongAsTheFolder)
     }
 }
 
+TEST(EntryRules, MergedSetsTellWhatWasRemovedFromAMovedFolder)
+{
+    const std::vector<ChangeEntry> renamed{entry("/A", Change::removed, folder, absent, true), moved("/B", "/A", true)};
+    const std::vector<ChangeEntry> renamedAndLost{renamed[0], entry("/A/x", Change::removed, file, absent), renamed[1]};
+    const std::vector<ChangeEntry> renamedAgain{
+        entry("/B", Change::removed, folder, absent, true), moved("/C", "/B", true)};
+    const std::vector<ChangeEntry> renamedAgainAndLost{
+        renamedAgain[0], entry("/B/x", Change::removed, file, absent), renamedAgain[1]};
+    const std::vector<ChangeEntry> lostBefore{entry("/A/x", Change::removed, file, absent)};
+    const std::vector<ChangeEntry> lostAfter{entry("/B/x", Change::removed, file, absent)};
+    const std::vector<ChangeEntry> folderLost{entry("/B", Change::removed, folder, absent, true)};
+    const std::vector<ChangeEntry> subfolderLost{entry("/B/s", Change::removed, folder, absent, true)};
+    const std::vector<ChangeEntry> takenOut{lostAfter[0], moved("/x", "/B/x")};
+
+    struct Case {
+        std::vector<ChangeEntry> first;
+        std::vector<ChangeEntry> second;
+        std::vector<std::string> expected;
+    };
+    const Case cases[] = {
+        {renamed, lostAfter, {"removed /A/", "removed? /A/x", "added /B/ from /A"}},
+        {lostBefore, renamed, {"removed /A/", "removed? /A/x", "added /B/ from /A"}},
+        {renamedAndLost, renamedAgain, {"removed /A/", "removed /A/x", "added /C/ from /A"}},
+        {renamed, renamedAgainAndLost, {"removed /A/", "removed? /A/x", "added /C/ from /A"}},
+        {renamedAndLost, folderLost, {"removed /A/"}},
+        {renamed, subfolderLost, {"removed /A/", "removed? /A/s/", "added /B/ from /A"}},
+        {renamed, takenOut, {"removed /A/", "removed? /A/x", "added /B/ from /A", "added /x from /A/x"}},
+    };
+    for (const Case& one : cases) {
+        std::vector<std::string> told;
+        for (const ChangeEntry& each : ChangeSetBuilder::mergeEntries(one.first, one.second))
+            told.push_back(testing::PrintToString(each));
+        EXPECT_EQ(told, one.expected) << &one - cases << ". case";
+    }
+}
+
 TEST(EntryRules, AGuessHidesNoDeletionFromMergedSets)
 {
     std::vector<ChangeEntry> first{moved("/plan", "/letter"), moved("/reply", "/note")};

@@ -203,6 +203,48 @@ TEST_F(IndexUpdateTest, LooksForFiledDocumentsInTheNewerBackup)
     }
 }
 
+/// A folder is renamed, and an hour later a document in it is deleted, or the other way round.
+TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
+{
+    constexpr auto file = ItemState::file, folder = ItemState::directory;
+    const std::vector<ChangeEntry> renamed{entry("/Users/New", Change::added, absent, folder, "/Users/Old"),
+        entry("/Users/Old", Change::removed, folder, absent)};
+    const std::vector<ChangeEntry> lostBefore{entry("/Users/Old/doc", Change::removed, file, absent)};
+    const std::vector<ChangeEntry> lostAfter{entry("/Users/New/doc", Change::removed, file, absent)};
+    struct Case {
+        const std::vector<ChangeEntry>&first, &second;
+        bool canRead, isInOlder, isInNewer;
+        std::vector<std::string> told;
+    };
+    const Case cases[] = {
+        {renamed, lostAfter, true, true, false, {"removed /Users/Old/doc"}},
+        {renamed, lostAfter, true, false, false, {}}, // it came after the older backup
+        {renamed, lostAfter, false, true, false, {"removed? /Users/Old/doc"}},
+        {lostBefore, renamed, true, true, false, {"removed /Users/Old/doc"}},
+        {lostBefore, renamed, true, true, true, {}}, // it was restored to the renamed folder
+        {lostBefore, renamed, false, true, false, {"removed? /Users/Old/doc"}},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(platform::concat(&one - cases, ". case"));
+        indexer.store = ChangeIndexStore::inMemory();
+        indexer.store->replaceSet(store(1, 2), one.first);
+        indexer.store->replaceSet(store(2, 3), one.second);
+        const auto contents = std::make_shared<FakeContents>();
+        if (one.isInOlder)
+            contents->items[backup(1).name]["/Users/Old/doc"] = file;
+        if (one.isInNewer)
+            contents->items[backup(3).name]["/Users/New/doc"] = file;
+        indexer.builder.backupContents = one.canRead ? contents : nullptr;
+
+        std::vector<std::string> told;
+        for (const ChangeEntry& each : indexer.store->checkedEntries(*update(backups({1, 3})).at(0).id)) {
+            if (!each.isDirectory)
+                told.push_back(testing::PrintToString(each));
+        }
+        EXPECT_EQ(told, one.told);
+    }
+}
+
 TEST_F(IndexUpdateTest, LeavesOldBackupsAlone)
 {
     store(2, 3);

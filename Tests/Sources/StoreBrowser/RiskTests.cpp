@@ -61,6 +61,16 @@ TEST_F(RiskTest, ListsOnlyDocumentsThatAreReallyGone)
     EXPECT_EQ(listing.more, 3);
 }
 
+TEST_F(RiskTest, LooksForADocumentWhereItsFolderIsNow)
+{
+    write("New/back.txt");
+    comeAndGo({added("Old/back.txt"), added("Old/lost.txt"), added("Old/late.txt")}, {moved("Old", "Work", true)});
+    backUp(30, {moved("Work", "New", true)});
+    EXPECT_THAT(atRisk(), ElementsAre("Old/late.txt", "Old/lost.txt"));
+    write("New/late.txt");
+    EXPECT_THAT(atRisk(), ElementsAre("Old/lost.txt")); // a restored document leaves the list at once
+}
+
 TEST_F(RiskTest, ListsADocumentThatCameWithAReplacedFolder)
 {
     backUp(doomed - 1, {added("Letters/a.txt")});

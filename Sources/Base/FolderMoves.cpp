@@ -1,4 +1,4 @@
-#include "Sources/Indexer/FolderMoves.h"
+#include "Sources/Base/FolderMoves.h"
 
 namespace corvane {
 
