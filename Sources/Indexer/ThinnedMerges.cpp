@@ -114,7 +114,7 @@ void IndexUpdate::mergeOverThinned(const Pair& pair)
 
 /// Merged entries assume that a folder took along what had been moved into it, since no set tells what left it
 /// afterwards. An item that was lost there is not told as moved, which would hide the loss. Nor is one that went later
-/// on with its whole folder, because the sets tell of that folder alone.
+/// on with its whole folder, because the sets tell of that folder alone, unless it had always been in a moved folder.
 void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
 {
     const auto isAssumed = [](const ChangeEntry& entry) {
@@ -139,6 +139,9 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
     };
     const auto isLive = [this](const std::string& path) { return !!indexer_.builder.fs->stat(path); };
 
+    const PathSet movedFolders = ChangeSetBuilder::movedFolders(entries);
+    const auto wasMoved = [&](std::string_view folder) { return movedFolders.contains(folder); };
+
     PathSet lost;
     std::vector<Trail> trails;
     for (std::size_t index = 0; index < paths.size(); ++index) {
@@ -146,7 +149,7 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
         const std::optional<ItemState> state = stateIn(pair.newer, path);
         if (state == ItemState::absent || stateIn(pair.older, origins[index]) == ItemState::absent)
             lost.insert(path);
-        else if (!state || !isLive(path))
+        else if (!anyFolderAbove(origins[index], wasMoved) && (!state || !isLive(path)))
             trails.push_back({&path, path, state.has_value()});
     }
 

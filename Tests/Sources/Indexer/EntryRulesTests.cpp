@@ -186,6 +186,7 @@ TEST(EntryRules, MergedSetsTellWhatWasRemovedFromAMovedFolder)
         {renamed, renamedAgainAndLost, {"removed /A/", "removed? /A/x", "added /C/ from /A"}},
         {renamedAndLost, folderLost, {"removed /A/"}},
         {renamed, subfolderLost, {"removed /A/", "removed? /A/s/", "added /B/ from /A"}},
+        {{entry("/A/k", Change::removed, folder, absent, true), moved("/A/r", "/A/k", true)}, renamed, {"nested"}},
         {renamed, takenOut, {"removed /A/", "removed? /A/x", "added /B/ from /A", "added /x from /A/x"}},
     };
     for (const Case& one : cases) {
