@@ -112,9 +112,10 @@ void IndexUpdate::mergeOverThinned(const Pair& pair)
     sets_[newerKey] = write(merged, entries);
 }
 
-/// Merged entries assume that a folder took along what had been moved into it, since no set tells what left it
-/// afterwards. An item that was lost there is not told as moved, which would hide the loss. Nor is one that went later
-/// on with its whole folder, because the sets tell of that folder alone, unless it had always been in a moved folder.
+/// Merged entries assume that a folder took along what had been moved into it, since sets of earlier versions don't
+/// tell what left it afterwards. An item that was lost there is not told as moved, which would hide the loss. Nor is
+/// one that was filed from elsewhere and went later on with its whole folder, because the sets tell of that folder
+/// alone.
 void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
 {
     const auto isAssumed = [](const ChangeEntry& entry) {
@@ -141,7 +142,6 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
 
     const PathSet movedFolders = ChangeSetBuilder::movedFolders(entries);
     const auto wasMoved = [&](std::string_view folder) { return movedFolders.contains(folder); };
-
     PathSet lost;
     std::vector<Trail> trails;
     for (std::size_t index = 0; index < paths.size(); ++index) {
@@ -149,7 +149,7 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
         const std::optional<ItemState> state = stateIn(pair.newer, path);
         if (state == ItemState::absent || stateIn(pair.older, origins[index]) == ItemState::absent)
             lost.insert(path);
-        else if (!anyFolderAbove(origins[index], wasMoved) && (!state || !isLive(path)))
+        else if ((!state || !isLive(path)) && !anyFolderAbove(origins[index], wasMoved))
             trails.push_back({&path, path, state.has_value()});
     }
 

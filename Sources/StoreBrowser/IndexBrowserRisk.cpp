@@ -39,11 +39,10 @@ RiskListing IndexBrowser::lastCopyAtRisk(const RiskQuery& query)
 
     // A kept answer may name a document that has been restored since.
     const platform::files::RefusingPlaceholders refusing;
+    const auto exists = [this](const std::string& path) { return inputs_.fileSystem->lookup(path).exists() == true; };
     std::vector<RiskItem> items = answer->items;
     std::erase_if(items, [&](const RiskItem& item) {
         BlockingWork::checkCancellation();
-        const auto exists = [this](
-                                const std::string& path) { return inputs_.fileSystem->lookup(path).exists() == true; };
         return !item.risk.isOnlyInCloud() && (exists(item.change.path) || exists(item.place));
     });
     return RiskListing::ranked(std::move(items), query.limit, query.now, false, answer->isPartial);

@@ -139,10 +139,10 @@ void Records::record(const BrowseChange& change, std::int64_t weight)
     const BrowseBackup& backup = input_->backup;
     if (isInWindow)
         shownCount_ += weight;
-    if (change.isMove() && change.isFolder)
-        folderMoves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
     if (change.isMove() && isMoveOutOfList(change, weight))
         return;
+    if (change.isMove() && change.isFolder)
+        folderMoves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
     const bool isDocument = change.contentKind() == ContentKind::document;
     if (isInWindow) {
         PathRecord& record = records_[change.path];

@@ -186,7 +186,8 @@ TEST(EntryRules, MergedSetsTellWhatWasRemovedFromAMovedFolder)
         {renamed, renamedAgainAndLost, {"removed /A/", "removed? /A/x", "added /C/ from /A"}},
         {renamedAndLost, folderLost, {"removed /A/"}},
         {renamed, subfolderLost, {"removed /A/", "removed? /A/s/", "added /B/ from /A"}},
-        {{entry("/A/k", Change::removed, folder, absent, true), moved("/A/r", "/A/k", true)}, renamed, {"nested"}},
+        {{entry("/A/s", Change::removed, folder, absent, true), moved("/A/t", "/A/s", true)}, renamed,
+            {"removed /A/", "removed? /A/s/", "added /B/ from /A", "added? /B/t/ from /A/s"}},
         {renamed, takenOut, {"removed /A/", "removed? /A/x", "added /B/ from /A", "added /x from /A/x"}},
     };
     for (const Case& one : cases) {

@@ -203,7 +203,7 @@ TEST_F(IndexUpdateTest, LooksForFiledDocumentsInTheNewerBackup)
     }
 }
 
-/// A folder is renamed, and an hour later a document in it is deleted, or the other way round.
+/// A folder is renamed, and an hour earlier or later something happens to a document in it. Then all of it is deleted.
 TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
 {
     constexpr auto file = ItemState::file, folder = ItemState::directory;
@@ -211,6 +211,8 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         entry("/Users/Old", Change::removed, folder, absent)};
     const std::vector<ChangeEntry> lostBefore{entry("/Users/Old/doc", Change::removed, file, absent)};
     const std::vector<ChangeEntry> lostAfter{entry("/Users/New/doc", Change::removed, file, absent)};
+    const std::vector<ChangeEntry> named{
+        entry("/Users/Old/named", Change::added, absent, file, "/Users/Old/doc"), lostBefore[0]};
     struct Case {
         const std::vector<ChangeEntry>&first, &second;
         bool canRead, isInOlder, isInNewer;
@@ -223,12 +225,15 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         {lostBefore, renamed, true, true, false, {"removed /Users/Old/doc"}},
         {lostBefore, renamed, true, true, true, {}}, // it was restored to the renamed folder
         {lostBefore, renamed, false, true, false, {"removed? /Users/Old/doc"}},
+        {named, renamed, false, true, false,
+            {"added? /Users/New/named from /Users/Old/doc", "removed? /Users/Old/doc"}},
     };
     for (const Case& one : cases) {
         SCOPED_TRACE(platform::concat(&one - cases, ". case"));
         indexer.store = ChangeIndexStore::inMemory();
         indexer.store->replaceSet(store(1, 2), one.first);
         indexer.store->replaceSet(store(2, 3), one.second);
+        indexer.store->replaceSet(store(3, 4), {entry("/Users/New", Change::removed, folder, absent)});
         const auto contents = std::make_shared<FakeContents>();
         if (one.isInOlder)
             contents->items[backup(1).name]["/Users/Old/doc"] = file;
@@ -237,7 +242,7 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         indexer.builder.backupContents = one.canRead ? contents : nullptr;
 
         std::vector<std::string> told;
-        for (const ChangeEntry& each : indexer.store->checkedEntries(*update(backups({1, 3})).at(0).id)) {
+        for (const ChangeEntry& each : indexer.store->checkedEntries(*update(backups({1, 3, 4})).at(0).id)) {
             if (!each.isDirectory)
                 told.push_back(testing::PrintToString(each));
         }
