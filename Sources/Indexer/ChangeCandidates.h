@@ -73,8 +73,8 @@ struct ChangeCandidate {
 struct ChangeCandidates {
     std::vector<ChangeCandidate> list;
     ChangeSetRecord::Rescan rescan = ChangeSetRecord::Rescan::none;
-    /// Items that left a folder before or after the folder was moved: by the path in the older backup, where each would
-    /// be had it stayed.
+    /// Items that were deleted or moved out of a folder that was itself moved: from their paths in the older backup to
+    /// where they would be now.
     PathMap<std::string> leftMovedFolder;
 
     /// From the events, and from the folders that they touched: changes there may have left no event of their own.

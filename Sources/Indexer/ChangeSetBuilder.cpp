@@ -112,7 +112,7 @@ void findMoves(std::vector<ChangeEntry>& entries, const ChangeCandidates& candid
 }
 
 /// A folder that was moved took its contents along, apart from what left it by itself.
-void dropTakenAlong(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates)
+void dropTakenAlong(std::vector<ChangeEntry>& entries, const ChangeCandidates& candidates, FileSystemProbe& files)
 {
     const PathSet movedFolders = ChangeSetBuilder::movedFolders(entries);
     const auto wasMoved = [&](std::string_view folder) { return movedFolders.contains(folder); };
@@ -123,7 +123,7 @@ void dropTakenAlong(std::vector<ChangeEntry>& entries, const ChangeCandidates& c
         if (left == candidates.leftMovedFolder.end())
             return true;
         const ChangeCandidate* const now = candidates.find(left->second);
-        return now && isPresent(stateOf(now->newer)); // it was restored there, or saved again
+        return now ? isPresent(stateOf(now->newer)) : !!files.stat(left->second); // restored there, or saved again
     });
 }
 
@@ -274,7 +274,7 @@ ChangeSetBuilder::Result ChangeSetBuilder::build(const std::string& scope, const
     }
     result.excluded += dropExcluded(result.entries, candidates, *this, window);
     findMoves(result.entries, candidates);
-    dropTakenAlong(result.entries, candidates);
+    dropTakenAlong(result.entries, candidates, *fs);
     result.entries = dropInsideUnits(std::move(result.entries));
     return result;
 }

@@ -137,12 +137,6 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
             entry.evidence &= ~Evidence::unitContents;
         entry.movedFrom = originOf(*entry.movedFrom, olderEntries);
     }
-    for (ChangeEntry& entry : newerEntries) { // what was removed from a folder that the older set has moved
-        if (entry.change != Change::removed || find(entry.path, olderEntries))
-            continue;
-        if (std::optional<std::string> origin = originOf(entry.path, olderEntries))
-            entry.path = std::move(*origin);
-    }
     PathSet packages;
     for (const std::vector<ChangeEntry>* entries : {&olderEntries, &std::as_const(newerEntries)}) {
         for (const ChangeEntry& entry : *entries) {
@@ -152,10 +146,13 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
     }
     std::unordered_map<std::string_view, const ChangeEntry*> newer;
     PathSet newerFolders; // that came, went or were replaced as a whole
+    PathSet replacedFolders;
     for (const ChangeEntry& entry : newerEntries) {
         newer.emplace(entry.path, &entry);
         if (entry.isUnit)
             newerFolders.insert(entry.path);
+        if (isReplacedFolder(entry))
+            replacedFolders.insert(entry.path);
     }
 
     std::vector<ChangeEntry> entries;
@@ -165,7 +162,11 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         if (second == newer.end()) {
             ChangeEntry& kept = entries.emplace_back(entry);
             const auto wasMoved = [&](std::string_view folder) { return newerFolders.contains(folder); };
-            if (anyFolderAbove(entry.path, wasMoved)) { // what lies at this path now, the newer set doesn't say
+            const auto wasReplaced = [&](std::string_view folder) { return replacedFolders.contains(folder); };
+            if (isMovedIn(entry) && anyFolderAbove(entry.path, wasReplaced)) {
+                kept.newerBasis = StateBasis::assumed; // the folder may have come back
+                kept.certain = false;
+            } else if (anyFolderAbove(entry.path, wasMoved)) { // what lies at this path now, the newer set doesn't say
                 kept.newerState.reset();
                 kept.newerBasis.reset();
                 kept.certain = false;
@@ -187,8 +188,14 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         return gone && gone->isUnit && gone->change != Change::added;
     };
     for (const auto& [path, entry] : newer) {
+        const std::string origin = entry->change == Change::removed // from a folder that the older set has moved
+                                       ? originOf(entry->path, olderEntries).value_or(entry->path)
+                                       : entry->path;
+        if (origin != path && (newer.contains(origin) || find(origin, olderEntries)))
+            continue; // another item has come there, or its removal is told already
         ChangeEntry& kept = entries.emplace_back(*entry);
-        if (anyFolderAbove(path, wasGone)) { // what lay at this path before, the older set doesn't say
+        kept.path = origin;
+        if (anyFolderAbove(origin, wasGone)) { // what lay at this path before, the older set doesn't say
             kept.olderState.reset();
             kept.olderBasis.reset();
             kept.certain = false;

@@ -15,13 +15,13 @@ bool isCovered(const ChangeEntry& entry, const PathSet& folders, const PathSet& 
     if (folders.empty() || ChangeSetBuilder::isMovedIn(entry))
         return false;
     const bool mayHaveLeft = entry.change == ChangeEntry::Change::removed && !isInsidePackage(entry.path);
-    bool isCovered = false;
+    bool covered = false;
     anyFolderAbove(entry.path, [&](std::string_view folder) {
         const bool hasLeft = mayHaveLeft && moved.contains(folder);
-        isCovered = !hasLeft && folders.contains(folder);
-        return hasLeft || isCovered;
+        covered = !hasLeft && folders.contains(folder);
+        return hasLeft || covered;
     });
-    return isCovered;
+    return covered;
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "Sources/Base/FolderMoves.h"
 #include "Sources/Base/JournalPath.h"
+#include "Sources/Base/ParentPaths.h"
 #include "Sources/Base/PathTree.h"
 #include "Sources/Indexer/StateInference.h"
 
@@ -69,6 +70,13 @@ bool hasLeft(const ChangeCandidate& item, const EventTimeline& timeline)
            (containsAny(item.last->kind, Kind::renamed) && !timeline.renameSource(*item.last));
 }
 
+/// Whether the item was deleted with its folder, whose entry stands for it.
+bool wentWithFolder(const ChangeCandidate& item, const ChangeCandidates& candidates)
+{
+    const ChangeCandidate* const folder = item.lastRename ? nullptr : candidates.find(parentOrEmpty(item.path));
+    return folder && folder->isDirectory() && containsAny(folder->last->kind, Kind::removed);
+}
+
 ChangeCandidate* findIn(ChangeCandidates& candidates, std::string_view path)
 {
     const ChangeCandidate* const found = candidates.find(path);
@@ -95,7 +103,7 @@ void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
     PathMap<ChangeCandidate> found;
     std::vector<std::pair<std::string, const ChangeCandidate*>> departed; // by the path in the older backup
     for (const ChangeCandidate& candidate : candidates.list) {
-        if (hasLeft(candidate, timeline)) {
+        if (hasLeft(candidate, timeline) && !wentWithFolder(candidate, candidates)) {
             std::string origin = origins.lastPath(candidate.path, ~candidate.last->eventID);
             std::string place = moves.lastPath(candidate.path, candidate.last->eventID);
             if (origin != candidate.path && JournalPath::isDescendant(origin, window.scope))
@@ -120,7 +128,9 @@ void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
         moved.renameRecords = 0;
     }
     for (const auto& [origin, candidate] : departed) {
-        if (ChangeCandidate* known = findIn(candidates, origin)) { // it had changed before its folder was moved
+        if (ChangeCandidate* known = findIn(candidates, origin)) {
+            if (known->last->eventID > candidate->last->eventID)
+                continue; // the path was used again
             known->kinds |= candidate->kinds;
             known->evidence |= candidate->evidence;
             known->inNewerBracket |= candidate->inNewerBracket;

@@ -164,8 +164,8 @@ void IndexUpdate::dropLost(Entries& entries, const Pair& pair)
 }
 
 /// What was removed from a moved folder may have come to it only after the older backup, or may have been restored to
-/// it before the newer one: the folder's entries stand for both. Where a backup can't tell, the removal stays
-/// uncertain.
+/// it before the newer one: the folder's entries stand for both. A removal that the backups can't confirm stays as it
+/// is.
 void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
 {
     BackupContents* const contents = indexer_.builder.backupContents.get();
@@ -179,7 +179,7 @@ void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
     std::vector<ChangeEntry*> removals;
     std::vector<std::string> paths, places; // in the older and in the newer backup
     for (ChangeEntry& entry : entries) {
-        if (entry.change != ChangeEntry::Change::removed || entry.certain)
+        if (entry.change != ChangeEntry::Change::removed)
             continue;
         if (std::string place = moves.lastPath(entry.path, 0); place != entry.path) {
             removals.push_back(&entry);
@@ -195,8 +195,13 @@ void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
     for (std::size_t index = 0; index < removals.size(); ++index) {
         const std::optional<ItemState> older = contents->state(paths[index], pair.older);
         const std::optional<ItemState> newer = contents->state(places[index], pair.newer);
-        if (older == ItemState::absent || isPresent(newer)) {
+        const ChangeEntry* const there = ChangeSetBuilder::find(places[index], entries);
+        const bool isAnother = there && there->movedFrom && *there->movedFrom != paths[index];
+        if (older == ItemState::absent) {
             untrue.insert(paths[index]);
+        } else if (isPresent(newer)) {
+            if (!isAnother)
+                untrue.insert({paths[index], places[index]}); // the folder took it along
         } else if (older && newer) {
             ChangeEntry& removal = *removals[index];
             removal = ChangeEntry(removal.path, removal.change, removal.isDirectory, removal.isUnit, older, newer,

@@ -126,7 +126,8 @@ void RiskSearch::dropSurvivors(Candidates& candidates)
     }
     std::erase_if(candidates, [&](const auto& candidate) {
         const auto& [path, removal] = candidate;
-        return !isMissing(path) || !isMissing(placeOf(path, *removal));
+        const std::string place = placeOf(path, *removal);
+        return !isMissing(path) || (place != path && !isMissing(place));
     });
 }
 

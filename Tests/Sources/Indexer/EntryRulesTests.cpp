@@ -189,6 +189,18 @@ TEST(EntryRules, MergedSetsTellWhatWasRemovedFromAMovedFolder)
         {{entry("/A/s", Change::removed, folder, absent, true), moved("/A/t", "/A/s", true)}, renamed,
             {"removed /A/", "removed? /A/s/", "added /B/ from /A", "added? /B/t/ from /A/s"}},
         {renamed, takenOut, {"removed /A/", "removed? /A/x", "added /B/ from /A", "added /x from /A/x"}},
+        // Deleted with the subfolder that it had been filed in.
+        {{renamed[0], entry("/A/x", Change::removed, file, absent), renamed[1], moved("/B/s/x", "/A/x")}, subfolderLost,
+            {"removed /A/", "removed? /A/s/", "removed /A/x", "added /B/ from /A"}},
+        // The folder's old name is used again, and so is the document's.
+        {{moved("/A", "/Z", true), entry("/Z", Change::removed, folder, absent, true)},
+            {entry("/A/x", Change::removed, file, absent), entry("/Z", Change::added, absent, folder, true),
+                moved("/Z/x", "/y"), entry("/y", Change::removed, file, absent)},
+            {"added /A/ from /Z", "modified /Z/", "added? /Z/x from /y", "removed /y"}},
+        // The folder went away and came back.
+        {{renamed[0], entry("/A/x", Change::removed, file, absent), renamed[1], moved("/B/y", "/A/x")},
+            {entry("/B", Change::modified, folder, folder, true, Evidence::wholeItem)},
+            {"removed /A/", "removed /A/x", "added /B/ from /A", "added? /B/y from /A/x"}},
     };
     for (const Case& one : cases) {
         std::vector<std::string> told;

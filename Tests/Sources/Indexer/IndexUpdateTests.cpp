@@ -213,6 +213,11 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
     const std::vector<ChangeEntry> lostAfter{entry("/Users/New/doc", Change::removed, file, absent)};
     const std::vector<ChangeEntry> named{
         entry("/Users/Old/named", Change::added, absent, file, "/Users/Old/doc"), lostBefore[0]};
+    const std::vector<ChangeEntry> renamedAndLost{renamed[0], renamed[1], lostBefore[0]};
+    const std::vector<ChangeEntry> restored{entry("/Users/New/doc", Change::added, absent, file)};
+    const std::vector<ChangeEntry> putBack{
+        renamed[0], entry("/Users/New/doc", Change::added, absent, file, "/Users/Old/doc"), renamed[1], lostBefore[0]};
+    const std::vector<ChangeEntry> nothing;
     struct Case {
         const std::vector<ChangeEntry>&first, &second;
         bool canRead, isInOlder, isInNewer;
@@ -225,6 +230,8 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         {lostBefore, renamed, true, true, false, {"removed /Users/Old/doc"}},
         {lostBefore, renamed, true, true, true, {}}, // it was restored to the renamed folder
         {lostBefore, renamed, false, true, false, {"removed? /Users/Old/doc"}},
+        {renamedAndLost, restored, true, true, true, {}},
+        {putBack, nothing, true, true, true, {}}, // else its next deletion would cancel the move
         {named, renamed, false, true, false,
             {"added? /Users/New/named from /Users/Old/doc", "removed? /Users/Old/doc"}},
     };
