@@ -196,12 +196,13 @@ void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
         const std::optional<ItemState> older = contents->state(paths[index], pair.older);
         const std::optional<ItemState> newer = contents->state(places[index], pair.newer);
         const ChangeEntry* const there = ChangeSetBuilder::find(places[index], entries);
-        const bool isAnother = there && there->movedFrom && *there->movedFrom != paths[index];
+        // A new folder in the place of a deleted one needn't hold what that did.
+        const bool isBack = there && there->movedFrom ? there->movedFrom == paths[index] : newer == ItemState::file;
         if (older == ItemState::absent) {
             untrue.insert(paths[index]);
         } else if (isPresent(newer)) {
-            if (!isAnother)
-                untrue.insert({paths[index], places[index]}); // the folder took it along
+            if (isBack)
+                untrue.insert({paths[index], places[index]}); // the moved folder stands for it
         } else if (older && newer) {
             ChangeEntry& removal = *removals[index];
             removal = ChangeEntry(removal.path, removal.change, removal.isDirectory, removal.isUnit, older, newer,
