@@ -226,12 +226,17 @@ void WatchdogModel::setPopoverVisible(bool isVisible)
 void WatchdogModel::setWindowVisible(bool isVisible)
 {
     firstBackupTimer_ = {};
+    problemTimer_ = {};
     if (!isVisible)
         return;
     firstBackupTimer_ = RepeatingTimer(3, 1, [this] {
         if (report->latestBackup)
             firstBackupTimer_ = {};
         else
+            followTimeMachine();
+    });
+    problemTimer_ = RepeatingTimer(15, 5, [this] {
+        if (BackupHealth::isProblem(report->verdict))
             followTimeMachine();
     });
 }

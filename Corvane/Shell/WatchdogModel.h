@@ -81,7 +81,8 @@ public:
     /// While the popover is visible its lines are kept current, Time Machine is followed, and missing access is
     /// probed more often.
     void setPopoverVisible(bool isVisible);
-    /// A visible browser window follows Time Machine as the popover does, until it shows the first backup.
+    /// A visible browser window follows Time Machine as the popover does until it shows the first backup, and every
+    /// 15 s while it tells of a problem.
     void setWindowVisible(bool isVisible);
     void refreshTrackingLine(platform::Time now);
     /// The time that the three lines below are written for.
@@ -114,6 +115,7 @@ private:
     platform::RepeatingTimer accessTimer_;   // while Full Disk Access is missing
     platform::RepeatingTimer trackingTimer_; // while the popover is visible
     platform::RepeatingTimer firstBackupTimer_;
+    platform::RepeatingTimer problemTimer_; // while the browser window is visible
     platform::TaskHandle following_;
     platform::OwnedTasks tasks_;
 };

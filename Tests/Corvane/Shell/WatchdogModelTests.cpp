@@ -233,7 +233,7 @@ TEST_F(WatchdogModelTest, AnOpenPopoverFollowsARunningBackup)
     EXPECT_TRUE(waitUntil([&] { return !model.status->isBackingUp; }));
 }
 
-TEST_F(WatchdogModelTest, AVisibleWindowFollowsTimeMachineUntilTheFirstBackupIsShown)
+TEST_F(WatchdogModelTest, AVisibleWindowFollowsTimeMachineUntilTheFirstBackupAndWhileOneIsLate)
 {
     useFakeTimeMachine();
     reading.setValue({{.destinations = std::vector<TMDestination>()}});
@@ -241,8 +241,12 @@ TEST_F(WatchdogModelTest, AVisibleWindowFollowsTimeMachineUntilTheFirstBackupIsS
     finishCheck();
     model.setWindowVisible(true);
 
-    setLastBackup(executor.now());
+    setLastBackup(executor.now() - 25 * hour);
     executor.advance(3);
+    ASSERT_TRUE(waitUntil([&] { return model.report->latestBackup.has_value(); }));
+
+    setLastBackup(executor.now());
+    executor.advance(15);
     ASSERT_TRUE(waitUntil([&] { return model.status->badge == WatchdogStatus::Badge::protected_; }));
 
     const int readings = checks;
