@@ -9,6 +9,7 @@
 #include "Platform/Interface/Nodes/Painting.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Interface/Nodes/ToolkitLook.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 #include "Platform/Interface/Observed.h"
 #include "Platform/Language/Locale.h"
 #include "Platform/Language/Settings.h"
@@ -54,12 +55,6 @@ void keepPaintingThread()
     pool.setMaxThreadCount(1);
     pool.setExpiryTimeout(-1);
     pool.start([] {});
-}
-
-bool isOnGnomeOrPlasma()
-{
-    const QByteArrayList desktops = qgetenv("XDG_CURRENT_DESKTOP").split(':');
-    return desktops.contains("GNOME") || desktops.contains("KDE");
 }
 
 std::vector<std::string> linksOnCommandLine()
@@ -151,7 +146,8 @@ struct Application::Impl {
 std::unique_ptr<Application::Impl> Application::connect(int& count, char** arguments)
 {
     constexpr const char* choice = "QT_QPA_PLATFORM";
-    const bool prefersX11 = qEnvironmentVariableIsEmpty(choice) && isOnGnomeOrPlasma();
+    const bool prefersX11 =
+        qEnvironmentVariableIsEmpty(choice) && (windowSystem::isDesktop("GNOME") || windowSystem::isDesktop("KDE"));
     if (prefersX11)
         qputenv(choice, "xcb;wayland");
     auto impl = std::make_unique<Impl>(count, arguments);

@@ -11,6 +11,7 @@
 #include "Platform/Interface/Nodes/SceneWidget.h"
 #include "Platform/Interface/Nodes/TextBlock.h"
 #include "Platform/Interface/Nodes/Thumbnails.h"
+#include "Platform/Interface/Nodes/WindowSystem.h"
 #include "Platform/Interface/Views.h"
 #include "Platform/Language/Dates.h"
 #include "Platform/Language/Numbers.h"
@@ -143,7 +144,8 @@ std::string previewText(const std::string& path)
 struct PreviewPanel::Impl final : SceneWidget {
     explicit Impl(PreviewPanel& owner) : SceneWidget(nullptr, Qt::Tool), panel(owner)
     {
-        setAttribute(Qt::WA_ShowWithoutActivating);
+        // KWin gives a tool window no keyboard focus anyway, and takes the attribute for a call for attention.
+        setAttribute(Qt::WA_ShowWithoutActivating, !windowSystem::isDesktop("KDE"));
         titleChanged = [this](const std::string& title) { setWindowTitle(toQt(title)); };
         resize(620, 520);
         const QRect area = QGuiApplication::primaryScreen()->availableGeometry();

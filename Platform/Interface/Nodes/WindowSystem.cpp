@@ -50,6 +50,8 @@ bool isWayland()
            (x11Connection() && qEnvironmentVariableIsSet("WAYLAND_DISPLAY"));
 }
 
+bool isDesktop(const char* name) { return qgetenv("XDG_CURRENT_DESKTOP").split(':').contains(name); }
+
 void makePartOfDesktop(QWidget& window)
 {
     xcb_connection_t* const x11 = x11Connection();

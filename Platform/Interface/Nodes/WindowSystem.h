@@ -13,6 +13,9 @@ bool hasCompositor();
 /// unknown there, and the compositor may decide where windows go.
 bool isWayland();
 
+/// Whether the user's desktop calls itself `name`: "GNOME", "KDE", … (the names of XDG_CURRENT_DESKTOP).
+bool isDesktop(const char* name);
+
 /// Keeps a window out of task bars and pagers and puts it on all workspaces. Call it each time before the window is
 /// shown: the window manager forgets it when the window is hidden.
 void makePartOfDesktop(QWidget& window);
