@@ -104,6 +104,28 @@ std::string freeMountPoint(const DiskRegistry& registry, const std::string& name
     }
 }
 
+/// A name that no other disk has, since people tell disks by their names. Where the folder's own name is taken, it is
+/// that of the folder above, often the disk's label. A disk without a label is mounted in a folder named after a UUID,
+/// which nobody would recognise.
+std::string freeName(const DiskRegistry& registry, const std::string& folder)
+{
+    const auto isFree = [&](const std::string& name) {
+        return std::ranges::none_of(registry.disks, [&](const Disk& disk) { return disk.volumeName == name; });
+    };
+    const auto deviceOf = [](const std::string& path) { return files::info(path).value_or(FileInfo()).device; };
+    const std::string name = paths::lastComponent(folder);
+    if (isFree(name))
+        return name;
+    const std::string above = paths::parent(folder);
+    const std::string nameAbove = paths::lastComponent(above);
+    if (above != "/" && deviceOf(above) == deviceOf(folder) && !isUUID(nameAbove) && isFree(nameAbove))
+        return nameAbove;
+    for (int number = 2;; ++number) {
+        if (std::string numbered = concat(name, " ", number); isFree(numbered))
+            return numbered;
+    }
+}
+
 std::int64_t freeNumber(const DiskRegistry& registry)
 {
     std::int64_t number = firstNumber;
@@ -289,7 +311,7 @@ Disk adoptFolder(const std::string& folder)
     DiskRegistry::change([&](DiskRegistry& registry) {
         const std::string uuid = markVolume(*real, newUUID());
         if (!registry.find(uuid))
-            registry.disks.push_back({.volumeUUID = uuid, .volumeName = paths::lastComponent(*real), .point = *real});
+            registry.disks.push_back({.volumeUUID = uuid, .volumeName = freeName(registry, *real), .point = *real});
         Disk& found = *registry.find(uuid);
         if (found.shelf.empty() && found.point != *real) { // a disk may come back under another path
             detachIn(registry, found);

@@ -25,7 +25,8 @@ public:
 /// `image` it is a disk image at that path, whose folder must exist.
 Disk makeDisk(const std::string& name, const std::string& image = "");
 
-/// Registers an existing folder as a volume, which counts as attached as long as the folder is there.
+/// Registers an existing folder as a volume, which counts as attached as long as the folder is there. A new volume gets
+/// a name that no other has.
 Disk adoptFolder(const std::string& folder);
 
 /// Gives the disk devices, a new registry entry and its mount point. An attached disk stays as it is.

@@ -1,5 +1,6 @@
 #include "Examples/PracticeMachine/PracticeMachine.h"
 #include "Platform/Disks/Disks.h"
+#include "Platform/Disks/Volumes.h"
 #include "Platform/Foundation/Paths.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Machine/BackupStatus.h"
@@ -45,6 +46,28 @@ TEST(AdoptedFolder, IsMountedAsLongAsItIsThere)
     files::move(pocket, disk);
     EXPECT_EQ(mountPoints(), attached);
     EXPECT_NE(disks::device(device)->entryID, entry) << "it is another attachment";
+}
+
+/// People set up each disk alike, in a folder "Backups", and have to tell the disks apart.
+TEST(AdoptedFolder, HasANameOfItsOwn)
+{
+    PracticeMachine machine;
+    const auto nameOf = [&](const std::string& folder) {
+        machine.makeFolder("../" + folder);
+        return disks::adoptFolder(machine.path("../" + folder)).volumeName;
+    };
+    EXPECT_EQ(nameOf("Home/Backups"), "Backups");
+    EXPECT_EQ(nameOf("Office/Backups"), "Office");
+    EXPECT_EQ(nameOf("ann/Office/Backups"), "Backups 2");
+    EXPECT_EQ(nameOf(newUUID() + "/Backups"), "Backups 3") << "a disk without a label";
+    EXPECT_EQ(nameOf("Office/Backups"), "Office") << "a known disk keeps its name";
+
+    machine.makeFolder("../Cellar/Backups");
+    const std::string disk = machine.path("../Cellar/Backups");
+    if (::mount("practice", disk.c_str(), "tmpfs", 0, nullptr) != 0)
+        GTEST_SKIP() << "this takes the right to mount";
+    EXPECT_EQ(nameOf("Cellar/Backups"), "Backups 4") << "the folder above lies on another disk";
+    ::umount2(disk.c_str(), MNT_DETACH);
 }
 
 /// A mount whose program never answers, like a share whose server has gone.
