@@ -119,11 +119,12 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
 {
     Match match;
     std::vector<ino_t> others; // versions of the item's size, date and mode that aren't known to have its contents
-    nlink_t latestLinks = 0;
+    nlink_t latestLinks = 0;   // those in copies that could hold the item
     const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
         const bool isLatest = &copy == &earlier_.front();
         std::optional<EarlierCopy::File> file = copy.find(path);
-        if (file && isLatest && path == item.earlierPath)
+        if (file && isLatest && path == item.earlierPath &&
+            inNanoseconds(file->status.st_mtim) >= inNanoseconds(item.status.st_mtim))
             latestLinks = file->status.st_nlink;
         if (!file || !hasMetadataOf(file->status, item.status) || std::ranges::count(others, file->status.st_ino) > 0)
             return false;

@@ -163,6 +163,26 @@ TEST_F(Linking, FindsFilesThatComeBackAndNeverChangedTheirDate)
     EXPECT_EQ(after.read("Pictures/1"), "picture");
 }
 
+/// By then most copies that hold the older version are too old to hold the newer one.
+TEST_F(Linking, FindsTheNewerVersionAfterTheOlderOneCameBack)
+{
+    write("letter", "older");
+    machine.backUp();
+    const Time date{static_cast<double>(Time::now().floorSeconds() + 1)};
+    while (Time::now() < date)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const auto writeNewer = [&] {
+        machine.write("letter", "newer");
+        machine.setModified("letter", date);
+    };
+    writeNewer();
+    machine.backUp();
+    write("letter", "older");
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+    writeNewer();
+    EXPECT_EQ(machine.backUp().progress.copiedFiles, 0);
+}
+
 /// Otherwise a file that came back without an event would count as unchanged since the latest backup.
 TEST_F(Linking, NotesThatAFileLinkedToAnOlderCopyDiffersFromTheLatest)
 {
