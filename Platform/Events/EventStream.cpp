@@ -5,6 +5,7 @@
 #include "Platform/Events/ServiceConnection.h"
 #include "Platform/Foundation/MachineRoot.h"
 #include "Platform/Foundation/Paths.h"
+#include "Platform/Foundation/Process.h"
 
 #include <algorithm>
 #include <atomic>
@@ -185,6 +186,10 @@ void EventStream::Worker::run()
             wait();
             isFailing = false;
         } catch (const std::exception& error) {
+            if (isToldToEnd.test()) { // the service doesn't come back: a flush need not wait for it
+                isStopped_ = true;
+                return;
+            }
             if (!isFailing)
                 log.error("an event stream can't go on, and tries again: ", Private{error.what()});
             isFailing = true;

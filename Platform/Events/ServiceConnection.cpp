@@ -46,6 +46,8 @@ std::string runServiceProgram(const std::string& request)
 /// The service outlives this process, so it starts outside the mount namespace.
 bool startService(const ServiceAddress& address)
 {
+    if (isToldToEnd.test())
+        return false;
     try {
         const std::string failure = launcher::run(runServiceProgram, concat(address.machineRoot, '\0', address.volume));
         if (failure.empty())
@@ -99,8 +101,12 @@ std::optional<ServiceConnection> ServiceConnection::open(const ServiceAddress& a
         }
         if (!starts || Clock::now() >= deadline || !startService(address))
             return std::nullopt;
-        if (auto connection = connect(address))
-            continue;
+        if (const auto connection = connect(address)) {
+            if (!isToldToEnd.test())
+                continue;
+            connection->send(Question::stop); // the shutdown's signal went to its predecessor
+            return std::nullopt;
+        }
         // One that is about to end still holds the machine's lock.
         std::this_thread::sleep_for(pause);
     }

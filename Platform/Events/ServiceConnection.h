@@ -74,7 +74,7 @@ struct Reply {
 class ServiceConnection {
 public:
     /// Nothing where no service could be reached within `seconds`. With `starts`, the service is started if it isn't
-    /// running; if that start fails, there is no second try.
+    /// running, but not by a process that `isToldToEnd`; if that start fails, there is no second try.
     static std::optional<ServiceConnection> open(const ServiceAddress& address, double seconds, bool starts = true);
 
     bool send(Question question, std::uint64_t argument = 0, std::string_view payload = {}) const;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -41,5 +42,9 @@ std::optional<ProcessResult> runProcess(const std::string& program, const std::v
 /// the program ends within `wait` seconds. Throws `std::runtime_error` if it can't be started.
 std::optional<std::int32_t> launchProgram(
     const std::string& program, const std::vector<std::string>& arguments, double wait = 0);
+
+/// Set as soon as a signal tells this process to end; from then on it starts no service. A shutdown signals every
+/// process once, and then waits 90 seconds for a service that was started too late to get the signal.
+inline std::atomic_flag isToldToEnd;
 
 } // namespace platform

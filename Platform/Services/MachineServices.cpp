@@ -47,6 +47,8 @@ bool prepareTimeMachine()
 
 void start(const std::string& program)
 {
+    if (isToldToEnd.test())
+        return;
     try {
         launchProgram(program, {});
     } catch (const std::exception& error) {

@@ -1,5 +1,7 @@
 #include "Platform/Interface/Desktop/EndingSignals.h"
 
+#include "Platform/Foundation/Process.h"
+
 #include <QSocketNotifier>
 
 #include <cerrno>
@@ -15,6 +17,7 @@ int signalEvent = -1;
 
 void noteSignal(int)
 {
+    isToldToEnd.test_and_set();
     const int error = errno;
     ::eventfd_write(signalEvent, 1);
     errno = error;

@@ -209,6 +209,31 @@ TEST(EventService, LosesNothingWhenItIsKilled)
     EXPECT_THAT(live, Contains(at(machine / "last")));
 }
 
+/// A shutdown signals every process once, and the service may be the first.
+TEST(EventService, IsNotLeftBehindByAProcessThatIsToldToEnd)
+{
+    const TestMachine machine;
+    SerialQueue queue("stream");
+    const auto stream = EventStream::create({.paths = {machine.data()}}, [](const std::vector<Entry>&) {});
+    ASSERT_TRUE(stream && stream->start(queue));
+    const TestFolder programs;
+    files::writeQuickly(programs / "fseventsd",
+        concat("#!/bin/sh\nkill -USR1 $PPID\nexec '", machine::path(machine::fseventsd), "'\n"), 0755);
+    const TestVariable programFolder("CORVANE_PROGRAMS", programs.path());
+    const auto formerHandler = std::signal(SIGUSR1, [](int) { isToldToEnd.test_and_set(); });
+
+    service::stop();
+    const Deadline patience = Deadline::after(60);
+    EXPECT_FALSE(stream->flush([&] { return patience; }));
+    EXPECT_TRUE(isToldToEnd.test()) << "while the stream started the service again";
+    EXPECT_EQ(currentPosition().eventID, 0);
+    while (servicePID(machine) && !patience.hasPassed())
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_FALSE(patience.hasPassed());
+    std::signal(SIGUSR1, formerHandler);
+    isToldToEnd.clear();
+}
+
 TEST(EventService, RecordsAFloodWithoutALoss)
 {
     constexpr int threads = 4;

@@ -124,6 +124,16 @@ TEST_F(Launch, StartsTheMachinesServices)
         [&] { return files::exists(folder / "fseventsd.started") && files::exists(folder / "backupd.started"); }));
 }
 
+TEST_F(Launch, StartsNoServiceOnceItIsToldToEnd)
+{
+    const std::string mark = folder / "fseventsd.started";
+    startAndWait("first.log", "");
+    ASSERT_TRUE(eventually([&] { return files::exists(mark); }));
+    files::remove(mark);
+    end("first.log", SIGTERM);
+    EXPECT_FALSE(files::exists(mark));
+}
+
 TEST_F(Launch, KeepsTheSchedulerRunningAndMakesADeletedMachineAnew)
 {
     const std::string settings = setUpTimeMachine();

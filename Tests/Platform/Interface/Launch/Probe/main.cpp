@@ -1,3 +1,4 @@
+#include "Platform/Events/EventStream.h"
 #include "Platform/Foundation/Text.h"
 #include "Platform/Interface/Desktop/Launch.h"
 
@@ -23,7 +24,11 @@ int main(int count, char** arguments)
         .openURLs = [&](const std::vector<std::string>& urls) { log << join(urls, " ") << std::endl; },
         .reopen = [&] { log << "reopen" << std::endl; },
         .shouldQuit = [] { return ui::Application::QuitAnswer::cancel; },
-        .willQuit = [&] { log << "will quit" << std::endl; },
+        .willQuit =
+            [&] {
+                events::currentEventID(); // starts the event service where it may
+                log << "will quit" << std::endl;
+            },
     });
     return application->run();
 }
