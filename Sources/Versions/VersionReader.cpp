@@ -197,7 +197,8 @@ void VersionReader::close()
         const std::lock_guard guard(stateLock_);
         closed_ = true;
     }
-    lock_.lock();
+    if (!lock_.lock(limits_.closeWait)) // it reads from a share that doesn't answer
+        return;
     const Guard guard(lock_, std::adopt_lock);
     std::vector<std::string> leftovers;
     {

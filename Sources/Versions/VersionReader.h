@@ -54,6 +54,7 @@ public:
         std::int64_t automaticLimit = largestAutomaticSize; // the largest that is read without a click
         double copyDeadline = 600;                          // seconds
         double lateMountRecheck = 15;                       // seconds until a timed-out mount is checked again
+        double closeWait = 15;                              // seconds that `close` waits for the running read
     };
 
     /// `preferredStoreUUID`: the data volume's event store, which tells its folder in a backup from other volumes'.
@@ -131,7 +132,8 @@ public:
     std::optional<Stats> statInLocalSnapshot(const std::vector<std::string>& paths, const VersionSource& source,
         const StatLimits& limits, const CancellationTest& isCancelled);
 
-    /// Cancels the running read, unmounts what is left and removes the cache. Later reads are cancelled.
+    /// Cancels the running read, unmounts what is left and removes the cache. Later reads are cancelled. If
+    /// the running read hangs, it is left alone, and the next start cleans up.
     void close();
 
 private:

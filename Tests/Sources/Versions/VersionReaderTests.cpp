@@ -269,6 +269,28 @@ TEST_F(VersionReading, WaitsForItsTurnAndCanBeCancelled)
     EXPECT_EQ(reader->withItem(access, body), "one");
 }
 
+TEST_F(VersionReading, ClosesThoughAReadHangs)
+{
+    const auto reader = makeReader({.closeWait = 0.1});
+    const VersionReader::Access access{.path = machine.path("Documents/a.txt"),
+        .source = VersionSource::backup(backup.name),
+        .isCancelled = never,
+        .progress = [](Stage) {}};
+    std::promise<void> entered;
+    std::promise<void> closed;
+    std::thread hanging([&] {
+        const auto body = [&](const VersionReader::OpenItem&) {
+            entered.set_value();
+            return closed.get_future().wait_for(std::chrono::seconds(60));
+        };
+        EXPECT_EQ(reader->withItem(access, body), std::future_status::ready);
+    });
+    entered.get_future().wait();
+    reader->close();
+    closed.set_value();
+    hanging.join();
+}
+
 TEST_F(VersionReading, ASnapshotDeletedUnderItsMountIsGoneAndNotEmpty)
 {
     const auto reader = makeReader();
