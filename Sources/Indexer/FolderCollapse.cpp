@@ -14,7 +14,8 @@ bool isCovered(const ChangeEntry& entry, const PathSet& folders, const PathSet& 
 {
     if (folders.empty() || ChangeSetBuilder::isMovedIn(entry))
         return false;
-    const bool mayHaveLeft = entry.change == ChangeEntry::Change::removed && !isInsidePackage(entry.path);
+    const bool mayHaveLeft = entry.change == ChangeEntry::Change::removed &&
+                             !containsAny(entry.evidence, Evidence::unitContents) && !isInsidePackage(entry.path);
     bool covered = false;
     anyFolderAbove(entry.path, [&](std::string_view folder) {
         const bool hasLeft = mayHaveLeft && moved.contains(folder);
