@@ -91,7 +91,7 @@ std::vector<ChangeEntry> takenAlong(
         anyFolderAbove(entry.path, [&](std::string_view folder) {
             const auto move = moves.find(folder);
             if (move == moves.end())
-                return false;
+                return !!ChangeSetBuilder::find(folder, newerEntries); // it went before, with all it held
             ChangeEntry& taken = entries.emplace_back(entry);
             taken.path = move->second + entry.path.substr(folder.size());
             taken.movedFrom = entry.path;
@@ -187,14 +187,19 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         const ChangeEntry* gone = find(folder, olderEntries);
         return gone && gone->isUnit && gone->change != Change::added;
     };
+    PathSet origins; // a new folder may have come to where a moved one took another from
     for (const auto& [path, entry] : newer) {
         const std::string origin = entry->change == Change::removed // from a folder that the older set has moved
                                        ? originOf(entry->path, olderEntries).value_or(entry->path)
                                        : entry->path;
-        if (origin != path && (newer.contains(origin) || find(origin, olderEntries)))
+        if (origin != path && (newer.contains(origin) || find(origin, olderEntries) || !origins.insert(origin).second))
             continue; // another item has come there, or its removal is told already
         ChangeEntry& kept = entries.emplace_back(*entry);
-        kept.path = origin;
+        if (origin != path) { // what lies there now, the entry doesn't say
+            kept.path = origin;
+            kept.newerState.reset();
+            kept.newerBasis.reset();
+        }
         if (anyFolderAbove(origin, wasGone)) { // what lay at this path before, the older set doesn't say
             kept.olderState.reset();
             kept.olderBasis.reset();

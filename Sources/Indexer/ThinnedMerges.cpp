@@ -1,5 +1,7 @@
 #include "Sources/Indexer/IndexUpdate.h"
 
+#include "Platform/Foundation/Paths.h"
+#include "Sources/Base/FileExtension.h"
 #include "Sources/Base/FolderMoves.h"
 
 #include <algorithm>
@@ -176,37 +178,40 @@ void IndexUpdate::checkRemovals(Entries& entries, const Pair& pair)
     }
     if (!contents || moves.isEmpty())
         return;
-    std::vector<ChangeEntry*> removals;
-    std::vector<std::string> paths, places; // in the older and in the newer backup
+    std::vector<std::pair<ChangeEntry*, std::string>> removals; // with their places in the newer backup
+    std::vector<std::string> olderPaths, newerPaths;
     for (ChangeEntry& entry : entries) {
         if (entry.change != ChangeEntry::Change::removed)
             continue;
-        if (std::string place = moves.lastPath(entry.path, 0); place != entry.path) {
-            removals.push_back(&entry);
-            paths.push_back(entry.path);
-            places.push_back(std::move(place));
-        }
+        std::string place = moves.lastPath(entry.path, 0);
+        if (place == entry.path)
+            continue;
+        olderPaths.push_back(entry.path);
+        newerPaths.insert(newerPaths.end(), {entry.path, place}); // another folder may have the moved one's old path
+        removals.emplace_back(&entry, std::move(place));
     }
     if (removals.empty())
         return;
-    contents->prefetch(paths, pair.older);
-    contents->prefetch(places, pair.newer);
+    contents->prefetch(olderPaths, pair.older);
+    contents->prefetch(newerPaths, pair.newer);
+
     PathSet untrue;
-    for (std::size_t index = 0; index < removals.size(); ++index) {
-        const std::optional<ItemState> older = contents->state(paths[index], pair.older);
-        const std::optional<ItemState> newer = contents->state(places[index], pair.newer);
-        const ChangeEntry* const there = ChangeSetBuilder::find(places[index], entries);
+    for (const auto& [removal, place] : removals) {
+        const std::optional<ItemState> older = contents->state(removal->path, pair.older);
+        const std::optional<ItemState> now = contents->state(place, pair.newer);
+        const ChangeEntry* const there = ChangeSetBuilder::find(place, entries);
         // A new folder in the place of a deleted one needn't hold what that did.
-        const bool isBack = there && there->movedFrom ? there->movedFrom == paths[index] : newer == ItemState::file;
+        const bool isDocument = now == ItemState::file || isPackageExtension(platform::paths::lastComponent(place));
+        const bool isBack = there && there->movedFrom ? there->movedFrom == removal->path : isDocument;
         if (older == ItemState::absent) {
-            untrue.insert(paths[index]);
-        } else if (isPresent(newer)) {
+            untrue.insert(removal->path);
+        } else if (isPresent(now)) {
             if (isBack)
-                untrue.insert({paths[index], places[index]}); // the moved folder stands for it
-        } else if (older && newer) {
-            ChangeEntry& removal = *removals[index];
-            removal = ChangeEntry(removal.path, removal.change, removal.isDirectory, removal.isUnit, older, newer,
-                StateBasis::backup, StateBasis::backup, std::nullopt, removal.evidence);
+                untrue.insert({removal->path, place}); // the moved folder stands for it
+        } else if (older && now) {
+            *removal = ChangeEntry(removal->path, removal->change, removal->isDirectory, removal->isUnit, older,
+                contents->state(removal->path, pair.newer), StateBasis::backup, StateBasis::backup, true,
+                removal->evidence);
         }
     }
     std::erase_if(entries, [&](const ChangeEntry& entry) { return untrue.contains(entry.path); });

@@ -192,6 +192,14 @@ TEST(EntryRules, MergedSetsTellWhatWasRemovedFromAMovedFolder)
         // Deleted with the subfolder that it had been filed in.
         {{renamed[0], entry("/A/x", Change::removed, file, absent), renamed[1], moved("/B/s/x", "/A/x")}, subfolderLost,
             {"removed /A/", "removed? /A/s/", "removed /A/x", "added /B/ from /A"}},
+        // Deleted with its subfolder, before the folder was moved on.
+        {{moved("/A/s/y", "/A/s/x"), entry("/A/s/x", Change::removed, file, absent)},
+            {renamed[0], entry("/A/s", Change::removed, folder, absent, true), renamed[1]},
+            {"removed /A/", "removed /A/s/", "added /B/ from /A"}},
+        // A new subfolder took the place of one that had left the folder, and both lose a document of one name.
+        {{renamed[0], moved("/B", "/A", true), moved("/C", "/A/s", true)},
+            {entry("/B/s/x", Change::removed, file, absent), entry("/C/x", Change::removed, file, absent)},
+            {"removed /A/", "removed? /A/s/x", "added /B/ from /A", "added /C/ from /A/s"}},
         // The folder's old name is used again, and so is the document's.
         {{moved("/A", "/Z", true), entry("/Z", Change::removed, folder, absent, true)},
             {entry("/A/x", Change::removed, file, absent), entry("/Z", Change::added, absent, folder, true),

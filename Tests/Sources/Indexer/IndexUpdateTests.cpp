@@ -217,6 +217,7 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
     const std::vector<ChangeEntry> restored{entry("/Users/New/doc", Change::added, absent, file)};
     const std::vector<ChangeEntry> putBack{
         renamed[0], entry("/Users/New/doc", Change::added, absent, file, "/Users/Old/doc"), renamed[1], lostBefore[0]};
+    const std::vector<ChangeEntry> packageLost{entry("/Users/Old/book.rtfd", Change::removed, folder, absent)};
     const std::vector<ChangeEntry> nothing;
     struct Case {
         const std::vector<ChangeEntry>&first, &second;
@@ -231,7 +232,8 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         {lostBefore, renamed, true, true, true, {}}, // it was restored to the renamed folder
         {lostBefore, renamed, false, true, false, {"removed? /Users/Old/doc"}},
         {renamedAndLost, restored, true, true, true, {}},
-        {putBack, nothing, true, true, true, {}}, // else its next deletion would cancel the move
+        {packageLost, renamed, true, true, true, {}}, // restored, too
+        {putBack, nothing, true, true, true, {}},     // else its next deletion would cancel the move
         {named, renamed, false, true, false,
             {"added? /Users/New/named from /Users/Old/doc", "removed? /Users/Old/doc"}},
     };
@@ -242,6 +244,8 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
         indexer.store->replaceSet(store(2, 3), one.second);
         indexer.store->replaceSet(store(3, 4), {entry("/Users/New", Change::removed, folder, absent)});
         const auto contents = std::make_shared<FakeContents>();
+        contents->items[backup(1).name]["/Users/Old/book.rtfd"] = folder;
+        contents->items[backup(3).name]["/Users/New/book.rtfd"] = folder;
         if (one.isInOlder)
             contents->items[backup(1).name]["/Users/Old/doc"] = file;
         if (one.isInNewer)
@@ -250,10 +254,31 @@ TEST_F(IndexUpdateTest, AsksTheBackupsWhatWasRemovedFromAMovedFolder)
 
         std::vector<std::string> told;
         for (const ChangeEntry& each : indexer.store->checkedEntries(*update(backups({1, 3, 4})).at(0).id)) {
-            if (!each.isDirectory)
+            if (each.path != "/Users/Old" && each.path != "/Users/New")
                 told.push_back(testing::PrintToString(each));
         }
         EXPECT_EQ(told, one.told);
+    }
+}
+
+/// A folder is renamed and loses a document. Another folder with such a document gets its old name, and loses it too.
+TEST_F(IndexUpdateTest, TellsALossWhereAnotherFolderHasTheNameOfAMovedOne)
+{
+    constexpr auto file = ItemState::file, folder = ItemState::directory;
+    const auto contents = std::make_shared<FakeContents>();
+    contents->items[backup(1).name]["/Users/Old/doc"] = file;
+    contents->items[backup(3).name]["/Users/Old/doc"] = file;
+    for (const bool canRead : {true, false}) {
+        indexer.store = ChangeIndexStore::inMemory();
+        indexer.builder.backupContents = canRead ? contents : nullptr;
+        indexer.store->replaceSet(store(1, 2), {entry("/Users/New", Change::added, absent, folder, "/Users/Old"),
+                                                   entry("/Users/Old", Change::removed, folder, absent)});
+        indexer.store->replaceSet(store(2, 3), {entry("/Users/New/doc", Change::removed, file, absent),
+                                                   entry("/Users/Old", Change::added, absent, folder, "/Users/Other"),
+                                                   entry("/Users/Other", Change::removed, folder, absent)});
+        journal->all = {testEvent(350, "/Users/Old/doc", Kind::removed)};
+        update(backups({1, 3, 4}));
+        EXPECT_THAT(stored(), ElementsAre("1-3 complete 4", "3-4 complete 1")) << canRead;
     }
 }
 
