@@ -226,10 +226,10 @@ TEST(EventService, IsNotLeftBehindByAProcessThatIsToldToEnd)
     const Deadline patience = Deadline::after(60);
     EXPECT_FALSE(stream->flush([&] { return patience; }));
     EXPECT_TRUE(isToldToEnd.test()) << "while the stream started the service again";
-    EXPECT_EQ(currentPosition().eventID, 0);
     while (servicePID(machine) && !patience.hasPassed())
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_FALSE(patience.hasPassed());
+    EXPECT_EQ(currentPosition().eventID, 0);
     std::signal(SIGUSR1, formerHandler);
     isToldToEnd.clear();
 }
