@@ -119,10 +119,11 @@ SourceWalk::Match SourceWalk::findEarlier(int folder, const char* name, const It
 {
     Match match;
     std::vector<ino_t> others; // versions of the item's size, date and mode that aren't known to have its contents
-    nlink_t latestLinks = 0;   // those in copies that could hold the item
+    nlink_t latestLinks = 0;
     const auto matches = [&](EarlierCopy& copy, std::string_view path, bool isProven) {
         const bool isLatest = &copy == &earlier_.front();
         std::optional<EarlierCopy::File> file = copy.find(path);
+        // The links of an older version may lie in copies that are too old to hold the item.
         if (file && isLatest && path == item.earlierPath &&
             inNanoseconds(file->status.st_mtim) >= inNanoseconds(item.status.st_mtim))
             latestLinks = file->status.st_nlink;

@@ -95,7 +95,7 @@ struct ChangeSetBuilder {
     struct CollapseState {
         PathSet packages; // what lies in them is left out
         PathSet folders;  // added or removed as a whole; what lies in them is marked
-        PathSet moved{};  // see `movedFolders`
+        PathSet moved;    // see `movedFolders`
     };
     /// The entry as it stands in a folded list; nothing where it is left out. Entries come in order.
     static std::optional<ChangeEntry> collapseFolderEntry(ChangeEntry entry, CollapseState& state);

@@ -91,7 +91,7 @@ std::vector<ChangeEntry> takenAlong(
         anyFolderAbove(entry.path, [&](std::string_view folder) {
             const auto move = moves.find(folder);
             if (move == moves.end())
-                return !!ChangeSetBuilder::find(folder, newerEntries); // it went before, with all it held
+                return !!ChangeSetBuilder::find(folder, newerEntries); // it went with that folder
             ChangeEntry& taken = entries.emplace_back(entry);
             taken.path = move->second + entry.path.substr(folder.size());
             taken.movedFrom = entry.path;
@@ -187,7 +187,7 @@ std::vector<ChangeEntry> ChangeSetBuilder::mergeEntries(
         const ChangeEntry* gone = find(folder, olderEntries);
         return gone && gone->isUnit && gone->change != Change::added;
     };
-    PathSet origins; // a new folder may have come to where a moved one took another from
+    PathSet origins; // two paths may lead to one, where a folder's name was used again
     for (const auto& [path, entry] : newer) {
         const std::string origin = entry->change == Change::removed // from a folder that the older set has moved
                                        ? originOf(entry->path, olderEntries).value_or(entry->path)

@@ -83,34 +83,12 @@ ChangeCandidate* findIn(ChangeCandidates& candidates, std::string_view path)
     return found ? &candidates.list[static_cast<std::size_t>(found - candidates.list.data())] : nullptr;
 }
 
-} // namespace
-
-void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
+/// The last paths of items that were moved into a folder before the folder itself was moved.
+PathMap<ChangeCandidate> arrivals(const SetWindow& window, ChangeCandidates& candidates, const FolderMoves& moves)
 {
     const EventTimeline& timeline = window.timeline;
-    FolderMoves moves;
-    FolderMoves origins; // from the new paths to the old ones, back in time: the event IDs are complemented
-    for (const EventTimeline::Event& event : timeline.events(window.lower, window.upper)) {
-        if (!containsAll(event.kind, Kind::renamed | Kind::directory))
-            continue;
-        if (const EventTimeline::Event* source = timeline.renameSource(event)) {
-            moves.add(timeline.path(source->path), timeline.path(event.path), event.eventID);
-            origins.add(timeline.path(event.path), timeline.path(source->path), ~event.eventID);
-        }
-    }
-    if (moves.isEmpty())
-        return;
     PathMap<ChangeCandidate> found;
-    std::vector<std::pair<std::string, const ChangeCandidate*>> departed; // by the path in the older backup
     for (const ChangeCandidate& candidate : candidates.list) {
-        if (hasLeft(candidate, timeline) && !wentWithFolder(candidate, candidates)) {
-            std::string origin = origins.lastPath(candidate.path, ~candidate.last->eventID);
-            std::string place = moves.lastPath(candidate.path, candidate.last->eventID);
-            if (origin != candidate.path && JournalPath::isDescendant(origin, window.scope))
-                departed.emplace_back(origin, &candidate);
-            if (origin != place)
-                candidates.leftMovedFolder.emplace(std::move(origin), std::move(place));
-        }
         const bool hasArrived = candidate.lastRename && timeline.renameSource(*candidate.lastRename);
         if (!hasArrived || StateInference::newerState(candidate.last->kind) == ItemState::absent)
             continue;
@@ -127,20 +105,61 @@ void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
         moved.first = moved.last = moved.firstRename = moved.lastRename = nullptr;
         moved.renameRecords = 0;
     }
+    return found;
+}
+
+/// The first paths of items that left a folder after it was moved. `origins`: the moves from the new paths to the old
+/// ones, back in time, so their event IDs are complemented.
+PathMap<ChangeCandidate> departures(
+    const SetWindow& window, ChangeCandidates& candidates, const FolderMoves& moves, const FolderMoves& origins)
+{
+    std::vector<std::pair<std::string, const ChangeCandidate*>> departed; // by the path in the older backup
+    for (const ChangeCandidate& candidate : candidates.list) {
+        if (!hasLeft(candidate, window.timeline) || wentWithFolder(candidate, candidates))
+            continue;
+        std::string origin = origins.lastPath(candidate.path, ~candidate.last->eventID);
+        std::string place = moves.lastPath(candidate.path, candidate.last->eventID);
+        if (origin != candidate.path && JournalPath::isDescendant(origin, window.scope))
+            departed.emplace_back(origin, &candidate);
+        if (origin != place)
+            candidates.leftMovedFolder.emplace(std::move(origin), std::move(place));
+    }
+    PathMap<ChangeCandidate> found;
     for (const auto& [origin, candidate] : departed) {
-        if (ChangeCandidate* known = findIn(candidates, origin)) {
-            if (known->last->eventID > candidate->last->eventID)
-                continue; // the path was used again
+        ChangeCandidate* const known = findIn(candidates, origin);
+        if (!known) {
+            found.try_emplace(origin, *candidate).first->second.path = origin;
+        } else if (known->last->eventID < candidate->last->eventID) { // else the path was used again
             known->kinds |= candidate->kinds;
             known->evidence |= candidate->evidence;
             known->inNewerBracket |= candidate->inNewerBracket;
             known->last = candidate->last;
             known->lastRename = candidate->lastRename;
             known->fileID = candidate->fileID;
-            continue;
         }
-        found.try_emplace(origin, *candidate).first->second.path = origin;
     }
+    return found;
+}
+
+} // namespace
+
+void followMovedFolders(const SetWindow& window, ChangeCandidates& candidates)
+{
+    const EventTimeline& timeline = window.timeline;
+    FolderMoves moves;
+    FolderMoves origins;
+    for (const EventTimeline::Event& event : timeline.events(window.lower, window.upper)) {
+        if (!containsAll(event.kind, Kind::renamed | Kind::directory))
+            continue;
+        if (const EventTimeline::Event* source = timeline.renameSource(event)) {
+            moves.add(timeline.path(source->path), timeline.path(event.path), event.eventID);
+            origins.add(timeline.path(event.path), timeline.path(source->path), ~event.eventID);
+        }
+    }
+    if (moves.isEmpty())
+        return;
+    PathMap<ChangeCandidate> found = arrivals(window, candidates, moves);
+    found.merge(departures(window, candidates, moves, origins));
     for (auto& [path, candidate] : found)
         candidates.list.push_back(std::move(candidate));
     sortByPath(candidates.list, &ChangeCandidate::path);

@@ -57,7 +57,7 @@ private:
     const std::optional<OldestDeletions> oldestDeletions_;
     const GlanceBuilder::FolderTest isProjectFolder_;
     GlanceFolders folders_;
-    FolderMoves folderMoves_; // by the newer backup's key
+    FolderMoves folderMoves_; // by the backup that first shows them
     PathBackups backups_;
 };
 

@@ -132,8 +132,8 @@ public:
     std::optional<Stats> statInLocalSnapshot(const std::vector<std::string>& paths, const VersionSource& source,
         const StatLimits& limits, const CancellationTest& isCancelled);
 
-    /// Cancels the running read, unmounts what is left and removes the cache. Later reads are cancelled. If
-    /// the running read hangs, it is left alone, and the next start cleans up.
+    /// Cancels the running read, unmounts what is left and removes the cache. Later reads are cancelled. If the
+    /// running read hangs, it is left alone, and the next start cleans up.
     void close();
 
 private:

@@ -77,7 +77,7 @@ private:
     std::unordered_map<std::string_view, HiddenMove> outOfSight_; // by the old path
     std::unordered_map<std::string_view, Time> putBack_;          // from the Trash, by the new path
     MovedDocuments moved_;                                        // by the old path
-    FolderMoves folderMoves_;                                     // by backup
+    FolderMoves folderMoves_;                                     // by the backup that first shows them
     std::vector<GlanceTallyInput> tallies_;
     std::int64_t shownCount_ = 0;
 };

@@ -24,7 +24,7 @@ struct RiskQuery {
 struct RiskItem {
     BrowseChange change; // the row that shows the document
     CopyRisk risk;
-    std::string place{}; // where the document would be now, had it stayed in its folder
+    std::string place; // where the document would be now, had it stayed in its folder
 
     std::string id() const { return "risk|" + change.path; }
     std::string fileName() const { return change.name(); }
