@@ -18,6 +18,9 @@ BUS_CONFIGURATION = """<busconfig>
 </busconfig>"""
 
 
+BUTTON = "(?:push )?button"  # newer accessibility libraries shorten the role
+
+
 class Desktop:
     """One for each process, since the accessibility library connects only once."""
 
@@ -49,7 +52,7 @@ class Desktop:
         assert element is not None, "\n  ".join([f"no {role} '{name}' among", *(text for _, text in self._elements())])
         return element
 
-    def press(self, name, role="push button"):
+    def press(self, name, role=BUTTON):
         wait_for(f"'{name}' to be pressed", lambda: self._attempt(self.find(role, name).do_action, 0))
 
     def focus(self, role, name):

@@ -2,7 +2,7 @@
 
 import unittest
 
-from desktop import Desktop
+from desktop import BUTTON, Desktop
 from sandbox import PROGRAMS, TIMEOUT, Sandbox, living_children, wait_for
 
 
@@ -24,7 +24,7 @@ class OnTheDesktop(unittest.TestCase):
 
     def start_for_the_first_time(self):
         self.application = self.sandbox.start(PROGRAMS / "Quillmere")
-        self.desktop.find("push button", "Backup Health: Warning: No backup disk set up.*")
+        self.desktop.find(BUTTON, "Backup Health: Warning: No backup disk set up.*")
 
     def open_the_popover_from_the_trays_menu(self):
         menu = ("dbus-send", "--print-reply", f"--dest=org.kde.StatusNotifierItem-{self.application.pid}-1",
@@ -70,7 +70,7 @@ class OnTheDesktop(unittest.TestCase):
 
     def follow_a_link_from_a_second_start(self):
         self.sandbox.run(PROGRAMS / "Quillmere", "quillmere://open/health")
-        self.desktop.find("frame", "Backup Health")
+        self.desktop.find("frame", "Backup Health.*")
         self.assertIsNone(self.application.poll())
 
     def quit(self):

@@ -2,6 +2,12 @@
 
 #include <QFontDatabase>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <QCoreApplication>
+#include <cstdlib>
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace platform::ui {
 namespace {
 
@@ -103,4 +109,8 @@ void fillRoundedRect(Painting& painting, const Rect& rect, double radius, const 
 #ifdef __SANITIZE_ADDRESS__
 /// Fontconfig keeps a little memory to the end of the process.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+
+/// The toolkit drops its fonts, unfreed, when the process ends. So leaks are looked for before that.
+static void lookForLeaksFirst() { std::atexit(__lsan_do_leak_check); }
+Q_COREAPP_STARTUP_FUNCTION(lookForLeaksFirst)
 #endif

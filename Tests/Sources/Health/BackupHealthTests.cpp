@@ -59,7 +59,8 @@ TEST(BackupHealth, SaysInOneSentenceHowTheBackupsAre)
     };
     const Case cases[] = {
         {std::nullopt, idle, Verdict::unknown, Cause::age, false, "Time Machine status could not be read."},
-        {{{}}, idle, Verdict::alert, Cause::age, true, "Time Machine has no backup destination set up."},
+        {std::vector<TMDestination>(), idle, Verdict::alert, Cause::age, true,
+            "Time Machine has no backup destination set up."},
 
         {{{disk("A", "NAS", {14 * minute})}}, idle, Verdict::ok, Cause::age, false,
             "Last backup 14 minutes ago to NAS."},

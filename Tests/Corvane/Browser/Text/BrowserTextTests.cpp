@@ -54,11 +54,12 @@ BackupMention mention(Time date, std::optional<std::string> disk = {})
 
 TEST(BrowserText, DatesNeverWrapInside)
 {
+    const std::string comma = text.dateInSentence(at(10, 1)).starts_with("Thu,") ? "," : ""; // newer ICU data have none
     const std::pair<std::string, std::string> cases[] = {
         {text.dateAndTime(at(10, 3), BrowserText::DateForm::standalone), "Today,~14:10"},
         {text.dateInSentence(at(10, 2, 23, 59)), "yesterday,~23:59"},
-        {text.dateInSentence(at(10, 1)), "Thu,~1~Oct,~14:10"},
-        {text.dateInSentence(at(10, 4)), "Sun,~4~Oct,~14:10"}, // the clock was set back
+        {text.dateInSentence(at(10, 1)), "Thu" + comma + "~1~Oct,~14:10"},
+        {text.dateInSentence(at(10, 4)), "Sun" + comma + "~4~Oct,~14:10"}, // the clock was set back
         {text.dayName(at(10, 1, 9, 0, 2025)), "1~Oct~2025"},
         {text.fullDateAndTime(at(10, 3)), "Sat,~3~Oct~2026,~14:10"},
         {text.removedSince(at(10, 3), true, true), "Today, 14:10 ≈ · since thinned"},
