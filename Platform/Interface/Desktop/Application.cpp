@@ -163,9 +163,9 @@ Application::Application(int& count, char** arguments, const std::string& name) 
     QApplication::setApplicationDisplayName(toQt(name));
     QApplication::setDesktopFileName(toQt(Settings::shared().bundleIdentifier + ".desktop"));
     QApplication::setWindowIcon(loadApplicationIcon());
-    QApplication::setQuitOnLastWindowClosed(false); // the status item stays
+    QApplication::setQuitOnLastWindowClosed(false);   // the status item stays
+    QApplication::setStyle(QStringLiteral("Fusion")); // first, since it brings the theme's font
     QApplication::setFont(toQt(Font::body));
-    QApplication::setStyle(QStringLiteral("Fusion"));
     installAccessibility();
     keepPaintingThread();
 
