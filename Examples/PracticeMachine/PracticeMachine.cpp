@@ -26,11 +26,9 @@ using platform::durations::hour;
 using platform::durations::week;
 constexpr double programTimeout = 60;
 
-/// Not in "/tmp", which is often in memory and then keeps no attributes.
 std::string newFolder()
 {
-    const char* named = std::getenv("TMPDIR");
-    std::string folder = paths::append(named ? named : "/var/tmp", "quillmere-practice-XXXXXX");
+    std::string folder = paths::append(folders::temporary(), "quillmere-practice-XXXXXX");
     if (!::mkdtemp(folder.data()))
         throw SystemError(errno, concat("cannot create ", folder));
     return paths::real(folder).value_or(folder);

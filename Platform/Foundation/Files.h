@@ -117,7 +117,7 @@ std::string applicationSupport(); // XDG_DATA_HOME
 std::string caches();             // XDG_CACHE_HOME
 std::string preferences();        // XDG_CONFIG_HOME
 std::string runtime();            // XDG_RUNTIME_DIR, or a folder of the user's own; created with mode 0700
-std::string temporary();          // TMPDIR
+std::string temporary();          // TMPDIR, or "/var/tmp", since "/tmp" is often in memory
 /// As the file "user-dirs.dirs" names it, else "Desktop" in the home folder; the home folder where that doesn't exist.
 std::string desktop();
 /// What the programs of one application group share.

@@ -81,7 +81,7 @@ std::string runtime()
 std::string temporary()
 {
     std::string folder = named("TMPDIR");
-    return folder.empty() ? "/tmp" : folder;
+    return folder.empty() ? "/var/tmp" : folder;
 }
 
 std::string desktop()
