@@ -181,7 +181,28 @@ private:
     {
         const DeepPath existing(targetRoot_.get(), path);
         return (walk_.canTrustIdentities() || isCopy(existing, source, name, item)) &&
-               ::linkat(existing.folder(), existing.rest(), target, name, 0) == 0;
+               linkCopy(existing.folder(), existing.rest(), target, name);
+    }
+
+    /// On a share whose server maps all users to one, the copies belong to somebody else, and the kernel
+    /// (fs.protected_hardlinks) lets nobody link somebody else's file without the right to read and write it. The
+    /// server lets its mode be changed, though.
+    static bool linkCopy(int folder, const char* copy, int target, const char* name)
+    {
+        constexpr mode_t needed = S_IRUSR | S_IWUSR;
+        if (::linkat(folder, copy, target, name, 0) == 0)
+            return true;
+        struct stat status;
+        if (errno != EPERM || ::fstatat(folder, copy, &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(status.st_mode) ||
+            (status.st_mode & needed) == needed)
+            return false;
+        const mode_t mode = status.st_mode & ALLPERMS;
+        if (::fchmodat(folder, copy, mode | needed, AT_SYMLINK_NOFOLLOW) != 0)
+            return false;
+        const bool isLinked = ::linkat(folder, copy, target, name, 0) == 0;
+        if (::fchmodat(folder, copy, mode, AT_SYMLINK_NOFOLLOW) != 0)
+            throw Unwritable{errno};
+        return isLinked;
     }
 
     bool isCopy(const DeepPath& existing, int source, const char* name, const SourceWalk::Item& item)
@@ -199,7 +220,7 @@ private:
     {
         CopyRecord::Item made = recordOf(item.status, item.identity);
         const SourceWalk::Match earlier = walk_.findEarlier(source, name, item);
-        if (!earlier.file || ::linkat(earlier.file->folder, earlier.file->name.c_str(), target, name, 0) != 0) {
+        if (!earlier.file || !linkCopy(earlier.file->folder, earlier.file->name.c_str(), target, name)) {
             willWrite(bytesOfAnItem);
             if (S_ISLNK(item.status.st_mode))
                 copyLink(source, target, name, item.status);

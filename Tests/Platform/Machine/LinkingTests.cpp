@@ -25,6 +25,9 @@ namespace {
 std::atomic<bool> numbersAnew = false;
 std::atomic<int> shift = 0;
 
+/// A share whose server maps all users to one, so that every copy there belongs to somebody else.
+std::atomic<bool> belongsToOthers = false;
+
 } // namespace
 
 /// Takes the place of the C library's function in this program.
@@ -47,6 +50,20 @@ extern "C" int name_to_handle_at(int folder, const char* name, file_handle* hand
     return 0;
 }
 
+/// The same, with the kernel's rule (fs.protected_hardlinks) for somebody else's files.
+extern "C" int linkat(int from, const char* name, int to, const char* link, int flags) noexcept
+{
+    using Function = int (*)(int, const char*, int, const char*, int);
+    static const auto original = reinterpret_cast<Function>(::dlsym(RTLD_NEXT, "linkat"));
+    struct stat file;
+    if (belongsToOthers && ::fstatat(from, name, &file, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(file.st_mode) &&
+        (file.st_mode & 0600) != 0600) {
+        errno = EPERM;
+        return -1;
+    }
+    return original(from, name, to, link, flags);
+}
+
 using namespace platform;
 using namespace platform::timemachine;
 
@@ -59,7 +76,7 @@ FileInfo info(const std::string& path) { return files::info(path).value_or(FileI
 class Linking : public testing::Test {
 protected:
     Linking() { machine.addDisk("Backups"); }
-    ~Linking() override { numbersAnew = false; }
+    ~Linking() override { numbersAnew = belongsToOthers = false; }
 
     void write(const std::string& file, const std::string& contents) const
     {
@@ -87,6 +104,19 @@ TEST_F(Linking, TrustsNoNumbersThatAreGivenOutAgain)
     EXPECT_EQ(machine.backUp().progress.copiedFiles, 0) << "a moved file is compared and linked";
     write("Kept/3", "SCAN 3");
     EXPECT_EQ(machine.backUp().read("Kept/3"), "SCAN 3");
+}
+
+TEST_F(Linking, LinksReadOnlyFilesThatBelongToSomebodyElse)
+{
+    write("objects/1", "read-only");
+    ASSERT_EQ(::link(machine.path("objects/1").c_str(), machine.path("objects/2").c_str()), 0);
+    ASSERT_EQ(::chmod(machine.path("objects/1").c_str(), 0440), 0);
+    const PracticeBackup first = machine.backUp();
+    belongsToOthers = true;
+    const PracticeBackup second = machine.backUp();
+    EXPECT_EQ(second.progress.copiedFiles, 0);
+    EXPECT_EQ(info(second.path("objects/2")).inode, info(first.path("objects/1")).inode);
+    EXPECT_EQ(info(second.path("objects/2")).mode, 0440);
 }
 
 /// The home folder comes back on another disk, under another user name, or some backups after it was emptied.
