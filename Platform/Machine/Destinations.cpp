@@ -59,8 +59,9 @@ bool holdsUsersFiles(const std::string& place)
 disks::Disk adoptedFolder(const std::string& folder)
 {
     if (folder.find("://") != std::string::npos && !files::exists(folder))
-        throw BackupError(
-            concat("Backups can't be made to the address ", folder, ". Mount the share, and choose a folder on it."));
+        throw BackupError(concat("Backups can't be made to the address ", folder,
+            folder.starts_with(serverScheme) ? ". SMB shares don't keep exact dates. Use a disk, or an NFS share."
+                                             : ". Mount the share, and choose a folder on it."));
     const std::string place = paths::real(folder).value_or(folder);
     if (paths::isInside(machine::dataVolumeFolder(), place))
         throw BackupError(concat("Backups need a place of their own, not one that holds the files: ", folder));
