@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -66,6 +67,8 @@ public:
 private:
     void takePackages(const GlanceBackupInput& input);
     void record(const BrowseChange& change, std::int64_t weight);
+    /// Whether the deleted document came back to where its folder was moved. It may have left that place again.
+    bool isBackInFolder(std::string_view path, const PathRecord& deletion, const PathLookup& lookup) const;
     /// Whether the move ends there, so that its new place is not listed.
     bool isMoveOutOfList(const BrowseChange& change, std::int64_t weight);
 
@@ -213,10 +216,8 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         const FileLookup now = lookup(std::string(path));
         if (now.kind() == FileLookup::Kind::found)
             continue;
-        const std::string place =
-            folderMoves_.lastPath(std::string(path), static_cast<std::uint64_t>(record.backup->id) - 1);
-        if (place != path && lookup(place).kind() == FileLookup::Kind::found)
-            continue; // it was restored to where its folder is now
+        if (isBackInFolder(path, record, lookup))
+            continue;
         GlanceDocument& gone = documents.emplace_back(document(record));
         gone.existsOnMac = now.exists();
         if (const auto move = outOfSight_.find(path); move != outOfSight_.end() && move->second.date >= date) {
@@ -225,6 +226,21 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         }
     }
     return documents;
+}
+
+bool Records::isBackInFolder(std::string_view path, const PathRecord& deletion, const PathLookup& lookup) const
+{
+    std::string place(path);
+    std::uint64_t reached = static_cast<std::uint64_t>(deletion.backup->id) - 1;
+    while (auto move = folderMoves_.next(place, reached)) {
+        std::tie(reached, place) = std::move(*move);
+        const Time later{static_cast<double>(reached) + 1}; // up to then, another folder may have been there
+        const auto record = records_.find(place);
+        if (isSince(moved_, place, later) || isSince(putBack_, place, later) ||
+            (record != records_.end() && record->second.backup->date >= later))
+            return true;
+    }
+    return place != path && lookup(place).kind() == FileLookup::Kind::found;
 }
 
 std::int64_t changesOf(const GlanceSection& section)

@@ -63,6 +63,13 @@ protected:
 
 BrowseChange at(const std::string& path, Kind kind = Kind::modified) { return change(home + path, kind); }
 
+BrowseChange movedFolder(const std::string& from, const std::string& to)
+{
+    BrowseChange change = moved(home + from, home + to);
+    change.isFolder = true;
+    return change;
+}
+
 } // namespace
 
 TEST_F(GlanceBuild, TheNewestChangeOfADocumentDecides)
@@ -105,17 +112,22 @@ TEST_F(GlanceBuild, MovesAreNoDeletions)
 
 TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderIsBack)
 {
-    const auto movedFolder = [](const std::string& from, const std::string& to) {
-        BrowseChange change = moved(home + from, home + to);
-        change.isFolder = true;
-        return change;
-    };
     backup({movedFolder("/D/B", "/C")});
     backup({movedFolder("/D/A", "/D/B"), at("/D/A/back.txt", Kind::deleted), at("/D/A/lost.txt", Kind::deleted)});
     backup({movedFolder("/D/A", "/D/elsewhere"), at("/D/A/elsewhere.txt", Kind::added)});
     onMac_.insert(home + "/C/back.txt");
     onMac_.insert(home + "/D/elsewhere/lost.txt");
     EXPECT_THAT(told(build().deleted()), ElementsAre("/D/A/lost.txt x1 in 0"));
+}
+
+TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderMayHaveMovedOn)
+{
+    backup({movedFolder("/B", "/C"), moved(home + "/B/renamed.txt", home + "/C/new.txt")});
+    backup({at("/B/renamed.txt", Kind::added), at("/B/renamed since.txt", Kind::added)});
+    backup({movedFolder("/B", "/Old"), movedFolder("/A", "/B"), at("/A/renamed.txt", Kind::deleted),
+        at("/A/renamed since.txt", Kind::deleted), at("/A/lost.txt", Kind::deleted),
+        moved(home + "/B/lost.txt", home + "/Old/of the other folder.txt")});
+    EXPECT_THAT(told(build().deleted()), ElementsAre("/A/lost.txt x1 in 0"));
 }
 
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
