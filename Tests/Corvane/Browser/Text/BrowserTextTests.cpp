@@ -14,6 +14,8 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
+
 using namespace corvane;
 using platform::Time;
 using testing::EndsWith;
@@ -34,12 +36,12 @@ Time at(int month, int day, int hour = 14, int minute = 10, int year = 2026)
 BrowserText textIn(const char* locale) { return {at(10, 3, 14, 22), calendar, platform::Locale(locale), "/Users/a"}; }
 const BrowserText text = textIn("en_GB");
 
-/// With "~" for every no-break space.
+/// With "~" for every no-break space, and without the comma after a weekday, which only older ICU data have.
 std::string marked(std::string words)
 {
     for (std::size_t found; (found = words.find("\u00A0")) != std::string::npos;)
         words.replace(found, 2, "~");
-    return words;
+    return std::regex_replace(words, std::regex("(Mon|Thu|Sat|Sun),~"), "$1~");
 }
 
 BrowseBackup backupOf(Time date, BackupTrust trust = BackupTrust::exact)
@@ -54,14 +56,13 @@ BackupMention mention(Time date, std::optional<std::string> disk = {})
 
 TEST(BrowserText, DatesNeverWrapInside)
 {
-    const std::string comma = text.dateInSentence(at(10, 1)).starts_with("Thu,") ? "," : ""; // newer ICU data have none
     const std::pair<std::string, std::string> cases[] = {
         {text.dateAndTime(at(10, 3), BrowserText::DateForm::standalone), "Today,~14:10"},
         {text.dateInSentence(at(10, 2, 23, 59)), "yesterday,~23:59"},
-        {text.dateInSentence(at(10, 1)), "Thu" + comma + "~1~Oct,~14:10"},
-        {text.dateInSentence(at(10, 4)), "Sun" + comma + "~4~Oct,~14:10"}, // the clock was set back
+        {text.dateInSentence(at(10, 1)), "Thu~1~Oct,~14:10"},
+        {text.dateInSentence(at(10, 4)), "Sun~4~Oct,~14:10"}, // the clock was set back
         {text.dayName(at(10, 1, 9, 0, 2025)), "1~Oct~2025"},
-        {text.fullDateAndTime(at(10, 3)), "Sat,~3~Oct~2026,~14:10"},
+        {text.fullDateAndTime(at(10, 3)), "Sat~3~Oct~2026,~14:10"},
         {text.removedSince(at(10, 3), true, true), "Today, 14:10 ≈ · since thinned"},
         {text.approximateTime(at(10, 2, 23, 50)), "Fri~23:50"},
         {text.approximateTime(at(10, 2, 23, 50), at(10, 2, 23, 55)), "23:50"},
@@ -285,7 +286,7 @@ TEST(BrowserText, ALossIsDueEstimatedOrDated)
     EXPECT_THAT(text.riskNote(risk, "/x"), StartsWith("Its last copy is only in daily backups (3 Aug – 9 Aug)."));
     risk.loss.at = at(10, 12);
     EXPECT_EQ(marked(text.riskWhen(risk)), "around 12~Oct");
-    EXPECT_EQ(marked(text.lastCopyUntil(risk)), "about Mon,~12~Oct");
+    EXPECT_EQ(marked(text.lastCopyUntil(risk)), "about Mon~12~Oct");
     risk.loss.kind = ThinningRules::Loss::Kind::oldestDeleted;
     risk.kind = CopyRisk::Kind::onlyInCloud;
     EXPECT_EQ(text.riskWhen(risk), "in the next few days");
