@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <deque>
-#include <tuple>
+#include <limits>
 #include <unordered_map>
 #include <utility>
 
@@ -17,6 +17,8 @@ namespace {
 
 using Kind = BrowseChange::Kind;
 using platform::Time;
+
+constexpr Time never{std::numeric_limits<double>::infinity()};
 
 /// What the window's backups say about one path.
 struct PathRecord {
@@ -42,11 +44,12 @@ void keepLatest(std::unordered_map<std::string_view, Time>& dates, std::string_v
         entry->second = std::max(entry->second, date);
 }
 
-/// Whether the map has that path with this date or a later one.
-bool isSince(const std::unordered_map<std::string_view, Time>& dates, std::string_view path, Time date)
+/// Whether the map has that path with this date or a later one, but before `end`.
+bool isSince(
+    const std::unordered_map<std::string_view, Time>& dates, std::string_view path, Time date, Time end = never)
 {
     const auto found = dates.find(path);
-    return found != dates.end() && found->second >= date;
+    return found != dates.end() && found->second >= date && found->second < end;
 }
 
 /// The changes of all inputs, by path. It points into the inputs.
@@ -231,13 +234,17 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
 bool Records::isBackInFolder(std::string_view path, const PathRecord& deletion, const PathLookup& lookup) const
 {
     std::string place(path);
-    std::uint64_t reached = static_cast<std::uint64_t>(deletion.backup->id) - 1;
-    while (auto move = folderMoves_.next(place, reached)) {
-        std::tie(reached, place) = std::move(*move);
-        const Time later{static_cast<double>(reached) + 1}; // up to then, another folder may have been there
+    auto move = folderMoves_.next(place, static_cast<std::uint64_t>(deletion.backup->id) - 1);
+    while (move) {
+        // Only the backups between the folder's moves count: before and after, another folder may have been there.
+        const Time first{static_cast<double>(move->first) + 1};
+        place = std::move(move->second);
+        move = folderMoves_.next(place, move->first);
+        const Time end = move ? Time{static_cast<double>(move->first)} : never;
         const auto record = records_.find(place);
-        if (isSince(moved_, place, later) || isSince(putBack_, place, later) ||
-            (record != records_.end() && record->second.backup->date >= later))
+        const Time newest = record != records_.end() ? record->second.backup->date : Time::distantPast();
+        if ((newest >= first && newest < end) || isSince(putBack_, place, first, end) ||
+            isSince(moved_, place, first, end + 1)) // an old path is that of the backup before
             return true;
     }
     return place != path && lookup(place).kind() == FileLookup::Kind::found;

@@ -130,6 +130,15 @@ TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderMayHaveMovedOn)
     EXPECT_THAT(told(build().deleted()), ElementsAre("/A/lost.txt x1 in 0"));
 }
 
+TEST_F(GlanceBuild, AnotherFolderOfTheNameHidesNoLoss)
+{
+    backup({at("/B/1.txt"), moved(home + "/B/2.txt", home + "/B/new.txt")});
+    backup({movedFolder("/B", "/C"), movedFolder("/D", "/B"), at("/B/3.txt")});
+    backup({movedFolder("/A", "/B"), at("/A/1.txt", Kind::deleted), at("/A/2.txt", Kind::deleted),
+        at("/A/3.txt", Kind::deleted)});
+    EXPECT_THAT(told(build().deleted()), ElementsAre("/A x3 in 0"));
+}
+
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
 {
     const std::string desktopTrash = platform::folders::applicationSupport() + "/Trash/files";
