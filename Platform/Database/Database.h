@@ -67,7 +67,7 @@ public:
     template <class... Values>
     Query& with(const Values&... values)
     {
-        int parameter = 0;
+        [[maybe_unused]] int parameter = 0; // without values
         (bind(++parameter, values), ...);
         return *this;
     }
