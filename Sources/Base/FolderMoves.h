@@ -4,9 +4,7 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <string>
-#include <utility>
 
 namespace corvane {
 
@@ -20,11 +18,9 @@ public:
     }
     bool isEmpty() const { return moves_.empty(); }
 
-    /// The first move with a number above `since` that took along the item at `path`: its number, and the item's new
-    /// path.
-    std::optional<std::pair<std::uint64_t, std::string>> next(const std::string& path, std::uint64_t since) const;
-    /// Where an item ended up that was at `path` before the moves with numbers above `since`.
-    std::string lastPath(std::string path, std::uint64_t since) const;
+    /// Where an item ended up that was at `path` before the moves with numbers above `since`. `andItself`: the item's
+    /// own moves count too, where they were added.
+    std::string lastPath(std::string path, std::uint64_t since, bool andItself = false) const;
 
 private:
     PathMap<std::map<std::uint64_t, std::string>> moves_; // by the old path: the new paths by number

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <limits>
 #include <unordered_map>
 #include <utility>
 
@@ -17,8 +16,6 @@ namespace {
 
 using Kind = BrowseChange::Kind;
 using platform::Time;
-
-constexpr Time never{std::numeric_limits<double>::infinity()};
 
 /// What the window's backups say about one path.
 struct PathRecord {
@@ -44,12 +41,11 @@ void keepLatest(std::unordered_map<std::string_view, Time>& dates, std::string_v
         entry->second = std::max(entry->second, date);
 }
 
-/// Whether the map has that path with this date or a later one, but before `end`.
-bool isSince(
-    const std::unordered_map<std::string_view, Time>& dates, std::string_view path, Time date, Time end = never)
+/// Whether the map has that path with this date or a later one.
+bool isSince(const std::unordered_map<std::string_view, Time>& dates, std::string_view path, Time date)
 {
     const auto found = dates.find(path);
-    return found != dates.end() && found->second >= date && found->second < end;
+    return found != dates.end() && found->second >= date;
 }
 
 /// The changes of all inputs, by path. It points into the inputs.
@@ -70,8 +66,8 @@ public:
 private:
     void takePackages(const GlanceBackupInput& input);
     void record(const BrowseChange& change, std::int64_t weight);
-    /// Whether the deleted document came back to where its folder was moved. It may have left that place again.
-    bool isBackInFolder(std::string_view path, const PathRecord& deletion, const PathLookup& lookup) const;
+    /// Whether the latest backup lists the path as added or changed. Where it went since then, the next one will tell.
+    bool isInLatestBackup(std::string_view path) const;
     /// Whether the move ends there, so that its new place is not listed.
     bool isMoveOutOfList(const BrowseChange& change, std::int64_t weight);
 
@@ -83,7 +79,7 @@ private:
     std::unordered_map<std::string_view, HiddenMove> outOfSight_; // by the old path
     std::unordered_map<std::string_view, Time> putBack_;          // from the Trash, by the new path
     MovedDocuments moved_;                                        // by the old path
-    FolderMoves folderMoves_;                                     // by the backup that first shows them
+    FolderMoves moves_;                                           // documents' too; by the backup that first shows them
     std::vector<GlanceTallyInput> tallies_;
     std::int64_t shownCount_ = 0;
 };
@@ -147,8 +143,8 @@ void Records::record(const BrowseChange& change, std::int64_t weight)
         shownCount_ += weight;
     if (change.isMove() && isMoveOutOfList(change, weight))
         return;
-    if (change.isMove() && change.isFolder)
-        folderMoves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
+    if (change.isMove())
+        moves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
     const bool isDocument = change.contentKind() == ContentKind::document;
     if (isInWindow) {
         PathRecord& record = records_[change.path];
@@ -192,6 +188,13 @@ bool Records::isMoveOutOfList(const BrowseChange& change, std::int64_t weight)
     return false;
 }
 
+bool Records::isInLatestBackup(std::string_view path) const
+{
+    const auto record = records_.find(path);
+    return record != records_.end() && record->second.kind != Kind::deleted &&
+           record->second.backup == &tallies_.front().backup->backup;
+}
+
 GlanceDocument document(const PathRecord& record)
 {
     return {record.newest, record.backup, record.backupCount, record.changeCount, std::nullopt, std::nullopt};
@@ -219,8 +222,10 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         const FileLookup now = lookup(std::string(path));
         if (now.kind() == FileLookup::Kind::found)
             continue;
-        if (isBackInFolder(path, record, lookup))
-            continue;
+        const std::string place =
+            moves_.lastPath(std::string(path), static_cast<std::uint64_t>(record.backup->id) - 1, true);
+        if (place != path && (isInLatestBackup(place) || lookup(place).kind() == FileLookup::Kind::found))
+            continue; // it was restored to where its folder was moved, and may have moved on from there
         GlanceDocument& gone = documents.emplace_back(document(record));
         gone.existsOnMac = now.exists();
         if (const auto move = outOfSight_.find(path); move != outOfSight_.end() && move->second.date >= date) {
@@ -229,25 +234,6 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         }
     }
     return documents;
-}
-
-bool Records::isBackInFolder(std::string_view path, const PathRecord& deletion, const PathLookup& lookup) const
-{
-    std::string place(path);
-    auto move = folderMoves_.next(place, static_cast<std::uint64_t>(deletion.backup->id) - 1);
-    while (move) {
-        // Only the backups between the folder's moves count: before and after, another folder may have been there.
-        const Time first{static_cast<double>(move->first) + 1};
-        place = std::move(move->second);
-        move = folderMoves_.next(place, move->first);
-        const Time end = move ? Time{static_cast<double>(move->first)} : never;
-        const auto record = records_.find(place);
-        const Time newest = record != records_.end() ? record->second.backup->date : Time::distantPast();
-        if ((newest >= first && newest < end) || isSince(putBack_, place, first, end) ||
-            isSince(moved_, place, first, end + 1)) // an old path is that of the backup before
-            return true;
-    }
-    return place != path && lookup(place).kind() == FileLookup::Kind::found;
 }
 
 std::int64_t changesOf(const GlanceSection& section)

@@ -122,21 +122,21 @@ TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderIsBack)
 
 TEST_F(GlanceBuild, WhatWasRestoredToAMovedFolderMayHaveMovedOn)
 {
-    backup({movedFolder("/B", "/C"), moved(home + "/B/renamed.txt", home + "/C/new.txt")});
+    backup({movedFolder("/B", "/C"), moved(home + "/B/renamed.txt", home + "/C/new.txt"), at("/C/renamed since.txt")});
     backup({at("/B/renamed.txt", Kind::added), at("/B/renamed since.txt", Kind::added)});
-    backup({movedFolder("/B", "/Old"), movedFolder("/A", "/B"), at("/A/renamed.txt", Kind::deleted),
-        at("/A/renamed since.txt", Kind::deleted), at("/A/lost.txt", Kind::deleted),
-        moved(home + "/B/lost.txt", home + "/Old/of the other folder.txt")});
-    EXPECT_THAT(told(build().deleted()), ElementsAre("/A/lost.txt x1 in 0"));
+    backup({movedFolder("/A", "/B"), at("/A/renamed.txt", Kind::deleted), at("/A/renamed since.txt", Kind::deleted)});
+    onMac_.insert(home + "/C/new.txt");
+    EXPECT_THAT(told(build().deleted()), IsEmpty());
 }
 
 TEST_F(GlanceBuild, AnotherFolderOfTheNameHidesNoLoss)
 {
     backup({at("/B/1.txt"), moved(home + "/B/2.txt", home + "/B/new.txt")});
     backup({movedFolder("/B", "/C"), movedFolder("/D", "/B"), at("/B/3.txt")});
-    backup({movedFolder("/A", "/B"), at("/A/1.txt", Kind::deleted), at("/A/2.txt", Kind::deleted),
-        at("/A/3.txt", Kind::deleted)});
-    EXPECT_THAT(told(build().deleted()), ElementsAre("/A x3 in 0"));
+    backup({movedFolder("/B", "/Old"), movedFolder("/A", "/B"), at("/A/1.txt", Kind::deleted),
+        at("/A/2.txt", Kind::deleted), at("/A/3.txt", Kind::deleted), at("/D/4.txt", Kind::deleted), at("/B/4.txt")});
+    onMac_ = {home + "/B/1.txt", home + "/B/new.txt", home + "/B/3.txt"};
+    EXPECT_THAT(told(build().deleted()), ElementsAre("/A x3 in 0", "/D/4.txt x1 in 0"));
 }
 
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
