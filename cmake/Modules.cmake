@@ -96,6 +96,10 @@ function(corvane_test name)
         TIMEOUT ${test_TIMEOUT}
         ENVIRONMENT "CORVANE_PROGRAMS=${CMAKE_BINARY_DIR}/bin;QT_QPA_PLATFORM=offscreen;TSAN_OPTIONS=${tsan_options}"
         RUN_SERIAL $<BOOL:${test_SERIAL}>)
+    if(test_NEEDS MATCHES "Quillmere|CorvaneWidget")
+        # A new user's first start of the application ends all of the widget's processes that run before it.
+        set_tests_properties(${name} PROPERTIES RESOURCE_LOCK widget)
+    endif()
 endfunction()
 
 # corvane_benchmark(NAME LIBRARY...): the folder's sources as the program that "./bench NAME" runs.
