@@ -79,7 +79,7 @@ private:
     std::unordered_map<std::string_view, HiddenMove> outOfSight_; // by the old path
     std::unordered_map<std::string_view, Time> putBack_;          // from the Trash, by the new path
     MovedDocuments moved_;                                        // by the old path
-    FolderMoves moves_;                                           // documents' too; by the backup that first shows them
+    FolderMoves trails_; // of folders and of documents, by the backup that first shows a move
     std::vector<GlanceTallyInput> tallies_;
     std::int64_t shownCount_ = 0;
 };
@@ -144,7 +144,7 @@ void Records::record(const BrowseChange& change, std::int64_t weight)
     if (change.isMove() && isMoveOutOfList(change, weight))
         return;
     if (change.isMove())
-        moves_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
+        trails_.add(*change.movedFrom, change.path, static_cast<std::uint64_t>(backup.id));
     const bool isDocument = change.contentKind() == ContentKind::document;
     if (isInWindow) {
         PathRecord& record = records_[change.path];
@@ -223,7 +223,7 @@ std::vector<GlanceDocument> Records::deleted(const PathLookup& lookup) const
         if (now.kind() == FileLookup::Kind::found)
             continue;
         const std::string place =
-            moves_.lastPath(std::string(path), static_cast<std::uint64_t>(record.backup->id) - 1, true);
+            trails_.lastPath(std::string(path), static_cast<std::uint64_t>(record.backup->id) - 1, true);
         if (place != path && (isInLatestBackup(place) || lookup(place).kind() == FileLookup::Kind::found))
             continue; // it was restored to where its folder was moved, and may have moved on from there
         GlanceDocument& gone = documents.emplace_back(document(record));

@@ -137,6 +137,11 @@ TEST_F(GlanceBuild, AnotherFolderOfTheNameHidesNoLoss)
         at("/A/2.txt", Kind::deleted), at("/A/3.txt", Kind::deleted), at("/D/4.txt", Kind::deleted), at("/B/4.txt")});
     onMac_ = {home + "/B/1.txt", home + "/B/new.txt", home + "/B/3.txt"};
     EXPECT_THAT(told(build().deleted()), ElementsAre("/A x3 in 0", "/D/4.txt x1 in 0"));
+
+    inputs_.clear();
+    backup({movedFolder("/B", "/Old"), movedFolder("/A", "/B"), at("/A/1.txt", Kind::deleted),
+        at("/B/1.txt", Kind::deleted)});
+    EXPECT_THAT(told(build().deleted()), ElementsAre("/A/1.txt x1 in 0", "/B/1.txt x1 in 0"));
 }
 
 TEST_F(GlanceBuild, WhatCameOutOfTheTrashIsBack)
