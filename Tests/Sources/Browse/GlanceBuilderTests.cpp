@@ -139,6 +139,7 @@ TEST_F(GlanceBuild, AnotherFolderOfTheNameHidesNoLoss)
     EXPECT_THAT(told(build().deleted()), ElementsAre("/A x3 in 0", "/D/4.txt x1 in 0"));
 
     inputs_.clear();
+    onMac_.clear();
     backup({movedFolder("/B", "/Old"), movedFolder("/A", "/B"), at("/A/1.txt", Kind::deleted),
         at("/B/1.txt", Kind::deleted)});
     EXPECT_THAT(told(build().deleted()), ElementsAre("/A/1.txt x1 in 0", "/B/1.txt x1 in 0"));
