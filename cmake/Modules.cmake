@@ -97,7 +97,7 @@ function(corvane_test name)
         ENVIRONMENT "CORVANE_PROGRAMS=${CMAKE_BINARY_DIR}/bin;QT_QPA_PLATFORM=offscreen;TSAN_OPTIONS=${tsan_options}"
         RUN_SERIAL $<BOOL:${test_SERIAL}>)
     if(test_NEEDS MATCHES "Quillmere|CorvaneWidget")
-        # A new user's first start of the application ends all of the widget's processes that run before it.
+        # One at a time: a new user's first start of the application ends the widget's processes, also another test's.
         set_tests_properties(${name} PROPERTIES RESOURCE_LOCK widget)
     endif()
 endfunction()

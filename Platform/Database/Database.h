@@ -67,7 +67,7 @@ public:
     template <class... Values>
     Query& with(const Values&... values)
     {
-        [[maybe_unused]] int parameter = 0; // without values
+        [[maybe_unused]] int parameter = 0; // unused if there are no values
         (bind(++parameter, values), ...);
         return *this;
     }

@@ -50,7 +50,8 @@ extern "C" int name_to_handle_at(int folder, const char* name, file_handle* hand
     return 0;
 }
 
-/// The same, with the kernel's rule (fs.protected_hardlinks) for somebody else's files.
+/// Also in the place of the C library's function: refuses what the kernel (fs.protected_hardlinks) refuses for somebody
+/// else's files.
 extern "C" int linkat(int from, const char* name, int to, const char* link, int flags) noexcept
 {
     using Function = int (*)(int, const char*, int, const char*, int);
